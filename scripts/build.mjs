@@ -1,0 +1,43 @@
+// Builds the page, the host process with the scripts it puts into the page, and the simulated box.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { root } from './prepare.mjs';
+
+const from = path => join(root, path);
+
+/** A script for the page's own worlds: one file, no imports left. */
+const pageScript = (name, entry) => ({
+  configFile: false,
+  logLevel: 'warn',
+  build: {
+    outDir: from('dist/host'),
+    emptyOutDir: false,
+    target: 'chrome130',
+    lib: { entry: from(entry), formats: ['iife'], name: '_', fileName: () => name },
+  },
+});
+
+/** A program for Node: packages stay where npm put them. */
+const program = (outDir, entries) => ({
+  configFile: false,
+  logLevel: 'warn',
+  build: {
+    ssr: true,
+    outDir: from(outDir),
+    emptyOutDir: false,
+    target: 'node20',
+    rollupOptions: { input: entries.map(from), output: { entryFileNames: '[name].js' } },
+  },
+});
+
+await Promise.all(
+  [
+    { configFile: from('vite.config.ts'), logLevel: 'warn' },
+    pageScript('main-world.js', 'src/desktop/chromium/page-scripts/main-world.ts'),
+    pageScript('isolated-world.js', 'src/desktop/chromium/page-scripts/isolated-world.ts'),
+    program('dist/host', ['src/main/main.ts']),
+    program('dist/box', ['test/box/serve.ts']),
+  ].map(options => build(options)),
+);
+if (!existsSync(from('dist/page/index.html'))) throw new Error('The page was not built.');

@@ -1,0 +1,108 @@
+// What every command needs before it can do its own work: packages, a build, a browser.
+// Each step is skipped when its result is already there. Node's own modules only, since
+// this runs before anything is installed.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+
+export const say = text => console.log(`• ${text}`);
+
+/** Runs a command with its output shown; the process ends with the command's code when it fails. */
+export function run(command, args, options = {}) {
+  const done = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    ...options,
+  });
+  if (done.error) throw done.error;
+  if (done.status !== 0) process.exit(done.status ?? 1);
+}
+
+const readIfThere = path => (existsSync(path) ? readFileSync(path, 'utf8') : '');
+
+export function ensurePackages() {
+  const stamp = join(root, 'node_modules', '.installed-from');
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  if (readIfThere(stamp) === wanted) return;
+  say('Installing packages…');
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+  writeFileSync(stamp, wanted);
+}
+
+/** A short text that changes whenever a file that goes into the build does. */
+function sourceState() {
+  const hash = createHash('sha256');
+  const visit = path => {
+    const info = statSync(path);
+    if (info.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
+    else hash.update(`${path}\0${info.size}\0${info.mtimeMs}\n`);
+  };
+  for (const part of ['src', 'test/box', 'vite.config.ts', 'scripts/build.mjs', 'package-lock.json']) {
+    if (existsSync(join(root, part))) visit(join(root, part));
+  }
+  return hash.digest('hex');
+}
+
+export function ensureBuilt() {
+  const stamp = join(root, 'dist', '.built-from');
+  const wanted = sourceState();
+  if (readIfThere(stamp) === wanted) return;
+  say('Building…');
+  run(process.execPath, [join(root, 'scripts', 'build.mjs')]);
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  writeFileSync(stamp, wanted);
+}
+
+const BROWSERS = {
+  linux: ['chromium', 'google-chrome', 'google-chrome-stable', 'chromium-browser', 'microsoft-edge'],
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap(base =>
+    ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'].map(
+      path => `${process.env[base]}\\${path}`,
+    ),
+  ),
+};
+
+export function findOnPath(name) {
+  if (name.includes('/') || name.includes('\\')) return existsSync(name) ? name : undefined;
+  return (process.env.PATH ?? '')
+    .split(delimiter)
+    .map(folder => join(folder, name))
+    .find(existsSync);
+}
+
+export function findBrowser() {
+  if (process.env.BRELO_BROWSER) return process.env.BRELO_BROWSER;
+  return (BROWSERS[process.platform] ?? BROWSERS.linux).map(findOnPath).find(Boolean);
+}
+
+/** Installs a Debian package when this is Debian and we may; says whether it did. */
+function installDebian(...names) {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0 || !findOnPath('apt-get')) return false;
+  say(`Installing ${names.join(' and ')}…`);
+  const quiet = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  };
+  run('apt-get', ['update', '-q'], quiet);
+  run('apt-get', ['install', '-yq', '--no-install-recommends', ...names], quiet);
+  return true;
+}
+
+export function ensureBrowser() {
+  if (findBrowser()) return;
+  if (installDebian('chromium') && findBrowser()) return;
+  console.error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
+  process.exit(1);
+}

@@ -1,0 +1,8 @@
+import type { BreloPreload } from '../../shared/bridge.ts';
+
+/**
+ * The host's bridge, or nothing when the page runs in an ordinary browser. For what only this
+ * machine can do, whatever API object is installed.
+ */
+export const getBreloPreload = (): Partial<BreloPreload> | undefined =>
+  (globalThis as { __breloPreload?: Partial<BreloPreload> }).__breloPreload;

@@ -1,0 +1,73 @@
+/** What parts of the page call out to each other, by name. Listeners hear it at once, in their order. */
+
+export type SettingsSection =
+  | 'general'
+  | 'box'
+  | 'accounts'
+  | 'models'
+  | 'background'
+  | 'sessions'
+  | 'knowledge'
+  | 'files'
+  | 'extensions'
+  | 'secrets'
+  | 'voice'
+  | 'cto';
+
+export const EXPLORER_OPEN_EVENT = 'brelo-explorer-open';
+export const PREVIEW_PATH_EVENT = 'brelo-preview-path';
+
+export interface MessageJump {
+  sessionId: string;
+  messageId: string;
+  /** The searched text, to be marked in the message. */
+  query?: string;
+}
+
+export interface ExplorerOpenRequest {
+  /** An absolute path on the box. */
+  abs: string;
+  line?: number;
+  endLine?: number;
+  owner: { sessionId: string; cwd: string };
+  kind?: 'file' | 'dir';
+  expand?: boolean;
+}
+
+interface ResourceCardRequest {
+  sessionId: string;
+  key?: string;
+}
+
+export interface PageEvents {
+  'brelo-api-installed': undefined;
+  'brelo-open-settings': { section?: SettingsSection; provider?: string; backgroundWork?: true };
+  'brelo-open-routine': { id?: string; runId?: string };
+  'brelo-open-review': undefined;
+  'brelo-open-secrets': ResourceCardRequest;
+  'brelo-open-schedules': ResourceCardRequest;
+  'brelo-open-webhooks': ResourceCardRequest;
+  'brelo-scroll-to-message': MessageJump;
+  'brelo-scroll-to-question': { sessionId: string };
+  'brelo-forge-comment': { sessionId: string; text: string };
+  'brelo-attach-files': { sessionId: string; files: File[] };
+  'brelo-run-clear': { sessionId: string };
+  [EXPLORER_OPEN_EVENT]: ExplorerOpenRequest;
+  [PREVIEW_PATH_EVENT]: { path: string };
+}
+
+export function raisePageEvent<K extends keyof PageEvents>(
+  name: K,
+  ...[detail]: PageEvents[K] extends undefined ? [] : [PageEvents[K]]
+): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+export function onPageEvent<K extends keyof PageEvents>(
+  name: K,
+  callback: (detail: PageEvents[K]) => void,
+): () => void {
+  const listener = (event: Event) => callback((event as CustomEvent<PageEvents[K]>).detail);
+  window.addEventListener(name, listener);
+  return () => window.removeEventListener(name, listener);
+}

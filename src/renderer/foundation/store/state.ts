@@ -1,0 +1,308 @@
+/** What the page's one store holds, and what can be done to it. */
+import type { ReactNode } from 'react';
+import type { Loose } from '../../../shared/box-calls.ts';
+import type {
+  AgentFile,
+  DelegateJob,
+  DelegateUpdate,
+  ProviderView,
+  ServerUpdateOffer,
+  ServerUpdateProgress,
+  SessionSeat,
+  UpdateTarget,
+  UsageSnapshot,
+  UsageStoppedList,
+} from '../../../shared/box-services.ts';
+import type { ModelSelection, PromptAttachment } from '../../../shared/chat.ts';
+import type { AppConfig, ModelRef, ThemePreference } from '../../../shared/config.ts';
+import type { Message } from '../../../shared/transcript.ts';
+import type {
+  AttentionKind,
+  Project,
+  SyncPayload,
+  WindowStatusEntry,
+  WindowStatusRollup,
+} from '../../../shared/workspace.ts';
+
+/** The event socket's state. */
+export type ConnectionState =
+  | { state: 'idle' }
+  | { state: 'connecting'; attempt: number }
+  | { state: 'connected' }
+  | { state: 'stalled'; since: number }
+  | { state: 'reconnecting'; attempt: number; backoffMs: number }
+  | { state: 'closed'; reason: string };
+
+export interface BoxCapabilities {
+  state: 'loading' | 'loaded' | 'failed';
+  ids: string[];
+  /** True once a read has succeeded since the last reset. */
+  loadedOnce: boolean;
+}
+
+/** The box's run epoch, and how many connections the socket has had. */
+export interface RunEpoch {
+  epoch: string | null;
+  connGen: number;
+}
+
+/** One session window, as the sidebar tells it. */
+export interface WindowStatus {
+  running: boolean;
+  subagents: number;
+  attention: boolean;
+  attentionKind?: AttentionKind | null;
+  lastMessageAt?: number | null;
+  progressLabel?: string | null;
+}
+
+export interface ComposerAttachment {
+  id: string;
+  filename: string;
+  mime: string;
+  status: 'uploading' | 'ready' | 'failed';
+  size?: number;
+  remotePath?: string;
+  /** Sent as a path in the text instead of as media. */
+  asPathRef?: boolean;
+  previewUrl?: string;
+  error?: string;
+  file?: File;
+}
+
+export interface SessionDraft {
+  id: string;
+  mode: 'new-project' | { projectName: string };
+  cwd: string;
+  wantWorktree: boolean;
+  worktreeBranch: string;
+  model: ModelRef | null;
+  plan: boolean;
+  input: string;
+  scratch: boolean;
+  projectName: string;
+  scratchRoot: string;
+  attachments: ComposerAttachment[];
+  /** True while the new-session screen is sending it. */
+  submitting?: boolean;
+}
+
+export interface ToastAction {
+  label: string;
+  onClick: () => void;
+  disabled?: boolean;
+}
+
+export interface AppToast {
+  id: string;
+  tone?: 'error' | 'info';
+  message: ReactNode;
+  actions?: ToastAction[];
+  /** Milliseconds; null stays until dismissed. */
+  ttl?: number | null;
+}
+
+export interface PendingScreenshot {
+  id: string;
+  filename: string;
+  bytes: Uint8Array;
+  previewUrl: string;
+}
+
+export interface AutoSubmitPrompt {
+  sid: string;
+  text: string;
+  model?: ModelSelection | null;
+  plan?: boolean;
+  attachments?: PromptAttachment[];
+}
+
+/** An inline picture, film or widget that an agent shows; its own rules read the rest. */
+export type InlineEntry = Loose;
+
+/** The box's configuration with every default filled in. */
+export interface ConfigMirror {
+  serverUrl: string;
+  boxId: string;
+  boxToken: string;
+  onboardingSkipped: boolean;
+  chatAutoAllow: boolean;
+  autoRenameSessions: boolean;
+  alwaysShowUsage: boolean;
+  optimizerEnabled: boolean;
+  hiddenStatusItems: string[];
+  forgeConnectOfferDismissed: boolean;
+  allowAgentPush: boolean;
+  worktreePerSession: boolean;
+  worktreeCleanOnClose: boolean;
+  uploadCleanupHours: number;
+  voiceNoteTtlHours: number;
+  downloadsDir: string;
+  defaultModel: ModelRef | null;
+  deactivatedMainModels: string[];
+  optInModels: string[];
+  skillRegistryUrls: string[];
+  cacheTtl: '5m' | '1h';
+  groqApiKey: string;
+  voiceTranscriptionModel: string;
+  openaiApiKey: string;
+  cto: Loose | null;
+  modelRouting: Loose | null;
+  shareAnalytics: boolean;
+  theme: ThemePreference;
+  /** Pin ids, in the order they were pinned. */
+  pinnedWindows: string[];
+}
+
+export interface StoreFields extends ConfigMirror {
+  loaded: boolean;
+  syncGen: string | null;
+  syncSeq: number | null;
+  /** The box can't reach its projects and sends the last it knew. */
+  boxStale: boolean;
+
+  onboardingForced: boolean;
+  pendingPairLink: string | null;
+  pairLinkError: string | null;
+
+  projects: Project[];
+  activeProjectName: string | null;
+  activeWindowByProject: Record<string, number>;
+  /** Pin ids, most recently shown first. */
+  recentWindows: string[];
+  /** Goes up whenever the user goes somewhere. */
+  navSeq: number;
+  drafts: SessionDraft[];
+  activeDraftId: string | null;
+  autoSubmitPrompt: AutoSubmitPrompt | null;
+  seedPrompt: { sid: string; text: string } | null;
+
+  /** By project name and window index. */
+  status: Record<string, Record<number, WindowStatus>>;
+  /** The rest by chat session id. */
+  sessionCost: Record<string, number>;
+  liveRunning: Record<string, true>;
+  windowStatusBySession: Record<string, WindowStatusRollup>;
+
+  /** By the job's own chat session id. */
+  jobs: Record<string, DelegateJob>;
+  /** By job id: the box's clock less the page's, in milliseconds. */
+  jobSkew: Record<string, number>;
+
+  usage: UsageSnapshot[];
+  accounts: ProviderView[];
+  sessionSeats: Record<string, SessionSeat | null>;
+  usageStopped: Loose[];
+  lastLookedStopped: number | null;
+
+  chatMessages: Record<string, Message[]>;
+  inlineMedia: Record<string, Record<string, InlineEntry>>;
+  inlineWidgets: Record<string, Record<string, InlineEntry>>;
+  pendingScreenshots: PendingScreenshot[];
+
+  agentFileToast: AgentFile | null;
+  appToasts: AppToast[];
+  systemNotice: ReactNode | null;
+
+  updatePrompt: { version: string; releaseName?: string } | null;
+  updateTargets: UpdateTarget[];
+  updatingTargetId: string | null;
+  targetUpdateErrors: Record<string, string | null>;
+  desktopDownloadPercent: number | null;
+  updateError: { message: string; raw?: string } | null;
+  boxIncompatible: boolean;
+  serverUpdatePrompt: ServerUpdateOffer | null;
+  serverUpdateProgress: ServerUpdateProgress | null;
+
+  connectionState: ConnectionState;
+  boxCapabilities: BoxCapabilities;
+  runEpoch: RunEpoch;
+  backgroundSyncing: boolean;
+  /** The demo's pinned "now". */
+  videoRenderNow: number | null;
+  opencodeRestartNeeded: boolean;
+}
+
+export interface StoreActions {
+  refresh(): Promise<void>;
+  applySyncPayload(payload: SyncPayload): void;
+  applyConfig(config: AppConfig): void;
+  applyPairing(pairing: { serverUrl: string; boxId: string; boxToken: string }): void;
+  /** After an unpair: the store forgets the box, and page storage with it. */
+  clearPairing(): void;
+  applyProjects(projects: Project[]): void;
+
+  setActive(projectName: string, windowIndex?: number | null): void;
+  activateWindow(projectName: string, windowIndex: number): Promise<unknown>;
+
+  createDraft(mode: SessionDraft['mode']): string;
+  updateDraft(id: string, patch: Partial<SessionDraft>): void;
+  dismissDraft(id: string): void;
+  setActiveDraft(id: string | null): void;
+  setAutoSubmitPrompt(prompt: AutoSubmitPrompt | null): void;
+  setSeedPrompt(prompt: { sid: string; text: string } | null): void;
+
+  skipOnboarding(): Promise<void>;
+  relaunchOnboarding(): Promise<void>;
+  finishOnboarding(): Promise<void>;
+  setPendingPairLink(url: string | null): void;
+  setPairLinkError(message: string | null): void;
+
+  setDefaultModel(model: ModelRef | null): Promise<void>;
+  setChatAutoAllow(on: boolean): Promise<void>;
+  setAutoRenameSessions(on: boolean): Promise<void>;
+  togglePin(pinId: string): Promise<void>;
+  optInModel(key: string): Promise<void>;
+
+  applyStatusBatch(batch: WindowStatusEntry[]): void;
+  setChatRunning(sessionId: string, running: boolean): void;
+  setChatAttention(sessionId: string, kind: AttentionKind | null): void;
+  setChatProgressLabel(sessionId: string, label: string | null): void;
+  clearBlockingAttention(): void;
+  setWindowStatus(sessionId: string, rollup: WindowStatusRollup): void;
+  fillWindowStatus(rollups: Record<string, WindowStatusRollup>): void;
+  reconcileRunningSet(sessionIds: string[]): void;
+  replayChatAttention(): Promise<void>;
+  backfillLastMessageTimes(): Promise<void>;
+  runBackgroundSync(): Promise<void>;
+
+  setJobs(jobs: DelegateJob[]): void;
+  /** True when the whole list has to be read again. */
+  applyJobUpdate(update: DelegateUpdate): boolean;
+
+  setUsage(usage: UsageSnapshot[]): void;
+  setAccounts(accounts: ProviderView[]): void;
+  upsertProviderView(view: ProviderView): void;
+  setSessionSeat(sessionId: string, seat: SessionSeat | null): void;
+  setUsageStopped(list: UsageStoppedList): void;
+
+  setChatMessages(sessionId: string, messages: Message[]): void;
+  setMediaEntry(sessionId: string, messageId: string, entry: InlineEntry): void;
+  setWidgetEntry(sessionId: string, messageId: string, entry: InlineEntry): void;
+  addPendingScreenshot(screenshot: PendingScreenshot): void;
+  removePendingScreenshots(ids: string[]): void;
+
+  pushAppToast(toast: Omit<AppToast, 'id'> & { id?: string }): void;
+  dismissAppToast(id: string): void;
+  setAgentFileToast(file: AgentFile | null): void;
+  setSystemNotice(notice: ReactNode | null): void;
+
+  setUpdatePrompt(prompt: StoreFields['updatePrompt']): void;
+  setUpdateTargets(targets: UpdateTarget[]): void;
+  setUpdatingTarget(id: string | null): void;
+  setTargetUpdateError(id: string, error: string | null): void;
+  setDesktopDownloadPercent(percent: number | null): void;
+  setUpdateError(error: StoreFields['updateError']): void;
+  setBoxIncompatible(incompatible: boolean): void;
+  setServerUpdatePrompt(offer: ServerUpdateOffer | null): void;
+  setServerUpdateProgress(progress: ServerUpdateProgress | null): void;
+
+  setConnectionState(state: ConnectionState): void;
+  setBoxCapabilities(capabilities: BoxCapabilities): void;
+  setOpencodeRestartNeeded(needed: boolean): void;
+  setRunEpoch(epoch: string | null): void;
+  /** The socket has connected: what was fetched before belongs to an older connection. */
+  beginRunConnection(): void;
+}
+
+export type StoreState = StoreFields & StoreActions;

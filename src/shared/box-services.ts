@@ -1,0 +1,409 @@
+/** Records of the box's own services: upgrades and updates, jobs, usage, accounts, notices. */
+import type { ModelRef } from './config.ts';
+
+export interface BoxVersion {
+  version: string;
+  minClient: string;
+  opencodeVersion: string;
+  /** Missing when the box sent no list. */
+  capabilities?: string[];
+}
+
+export type UpgradeState = 'idle' | 'running' | 'failed' | 'completed' | 'rolled_back';
+
+export interface UpgradeStep {
+  id: string;
+  label: string;
+  status: 'pending' | 'running' | 'done' | 'failed';
+  progress: { label?: string; numerator?: number; denominator?: number } | null;
+  error?: string;
+}
+
+export interface UpgradeError {
+  step: string;
+  message: string;
+  retryable: boolean;
+  needBytes?: number;
+  haveBytes?: number;
+}
+
+/** The box's own words for the state that `kind` names. */
+export interface UpgradeStatusView {
+  kind: string;
+  etaText?: string;
+  currentStepId?: string;
+  currentFraction?: number;
+  message?: string;
+  diskSentence?: string;
+  failedStep?: string;
+  retryLabel?: string;
+  canRetry?: boolean;
+  retryDisabledReason?: string;
+  canRollback?: boolean;
+  details?: string;
+}
+
+export interface UpgradeStatus {
+  state: UpgradeState;
+  steps: UpgradeStep[];
+  /** 0 to 1. */
+  overall: number;
+  etaSeconds: number | null;
+  error: UpgradeError | null;
+  view?: UpgradeStatusView;
+}
+
+export interface ReclaimStatus {
+  available: boolean;
+  reason: string | null;
+  mode: 'copy' | 'in-place' | null;
+  bytes: number | null;
+  state: 'running' | 'failed' | 'done' | 'none';
+}
+
+export type ActionReply = { ok: true } | { ok: false; error: string };
+
+export interface UpdateTargetView {
+  tone: 'ok' | 'action' | 'muted' | 'error';
+  text: string;
+  hasUpdate: boolean;
+  versionText: string;
+}
+
+export interface UpdateTarget {
+  id: string;
+  label: string;
+  current: string | null;
+  latest: string | null;
+  available: boolean;
+  /** False means that the check itself failed. */
+  ok: boolean;
+  manual: boolean;
+  disruption: 'app-restart' | 'reconnect' | 'ends-turns' | 'none';
+  view?: UpdateTargetView;
+  manualUrl?: string;
+}
+
+export interface ServerUpdateCheck {
+  ok?: boolean;
+  available?: boolean;
+  version?: string | null;
+  targets?: UpdateTarget[];
+  view?: { targets?: (UpdateTargetView & { id: string })[] };
+}
+
+export interface ServerUpdateOffer {
+  version: string;
+  notesUrl: string | null;
+}
+
+export interface ServerUpdateProgress {
+  step: number;
+  total: number;
+  label: string;
+}
+
+export interface ServerChangelog {
+  serverId?: string;
+  entries?: Record<string, unknown>[];
+  unavailable?: boolean;
+}
+
+export interface JobView {
+  rev: { epoch: number; n: number };
+  /** The box's clock when it wrote this view. */
+  asOf: number;
+  state: string;
+  headline?: string;
+  startedAt?: number | null;
+  endedAt?: number | null;
+  lastProgressAt?: number | null;
+  ceilingAt?: number | null;
+  live?: { tool: string; target?: string; startedAt: number } | null;
+  steps?: {
+    done: number;
+    total: number;
+    current?: string;
+    grewAt?: number | null;
+    items?: { text: string; status: string }[];
+    source?: string;
+  } | null;
+  bar?: number | null;
+  milestones?: { text: string; at: number }[];
+  files?: { changed: number | null } | null;
+  usage?: { tokens: number; costUsd: number | null; costPartial?: boolean } | null;
+}
+
+export interface DelegateJob {
+  id: string;
+  status: string;
+  childSessionID: string;
+  parentSessionID?: string;
+  name?: string;
+  supersededBy?: string | null;
+  activity?: string | null;
+  view?: JobView | null;
+  [other: string]: unknown;
+}
+
+export interface DelegateUpdate {
+  id: string;
+  status?: string;
+  activity?: string | null;
+  view?: JobView | null;
+  [other: string]: unknown;
+}
+
+export interface PermissionRule {
+  permission: string;
+  pattern: string;
+}
+
+export interface DelegateApproval {
+  id: string;
+  name: string;
+  prompt: string;
+  tools: PermissionRule[];
+}
+
+export interface DelegateJobForSession {
+  readOnly: boolean;
+  job?: {
+    id: string;
+    headline: string;
+    parentLine: string;
+    statusLine: string;
+    parent: { project: string; windowIndex: number } | null;
+    stoppable: boolean;
+  };
+}
+
+export interface UsageWindow {
+  /** "session", "weekly" or "weekly_scoped:<scope>". */
+  kind: string;
+  label?: string;
+  /** 0 to 100, and above when overdrawn. */
+  pct: number;
+  used?: number;
+  limit?: number;
+  resetsAt?: number | null;
+  startedAt?: number | null;
+  spanMs?: number | null;
+  tone?: string;
+  active?: boolean;
+  stale?: boolean;
+  scope?: string | null;
+  models?: string[];
+}
+
+export interface UsageSnapshot {
+  provider: string;
+  providerIDs?: string[];
+  planLabel?: string;
+  windows: UsageWindow[];
+  fetchedAt?: number;
+  extras?: unknown;
+}
+
+export interface UsageAlert {
+  id: string;
+  key: string;
+  level: string;
+  text: string;
+  resetsAt?: number | null;
+  canRemind?: boolean;
+  canKeepGoing?: boolean;
+}
+
+export interface UsageAlertsList {
+  bootId: string;
+  revision: number;
+  alerts: UsageAlert[];
+}
+
+export interface Seat {
+  id: string;
+  label: string;
+  email?: string;
+  live?: boolean;
+  status: 'ok' | 'unknown' | 'expired' | 'signed-out';
+  conversations?: number;
+  windows: UsageWindow[];
+  fetchedAt?: number;
+  [other: string]: unknown;
+}
+
+export interface ProviderView {
+  provider: string;
+  mode: 'auto' | 'manual';
+  activeSeatId: string | null;
+  nextSeatId: string | null;
+  accounts: { id: string; label: string; orgName?: string; plan?: string; seats: Seat[] }[];
+  [other: string]: unknown;
+}
+
+export interface SessionSeat {
+  provider: string;
+  seatId: string;
+  accountLabel: string;
+  seatLabel: string;
+}
+
+export interface UsageStoppedList {
+  records: Record<string, unknown>[];
+  lastLooked?: number | null;
+}
+
+export interface ProgressRecord {
+  sessionID: string;
+  state: string;
+  label: string;
+  step?: number;
+  total?: number;
+  detail?: string;
+}
+
+export interface RoutinesSummary {
+  needsYou?: number;
+  unread?: number;
+  routines?: Record<string, unknown>[];
+  [other: string]: unknown;
+}
+
+export interface HandoffRecord {
+  id: string;
+  fromSessionId: string;
+  successorId: string | null;
+  state: string;
+  trigger: string;
+  how: 'clear' | 'new-session' | null;
+  disposition: 'send' | 'draft' | null;
+  text: string;
+  reason?: string;
+  canRewrite?: boolean;
+  createdAt?: number;
+  updatedAt?: number;
+  [other: string]: unknown;
+}
+
+export interface HandoffList {
+  records: HandoffRecord[];
+  links: { replaces?: string; replacedBy?: string; branchedFrom?: string } | null;
+  continuation: {
+    draft: string;
+    draftRevision: number;
+    draftConsumed: boolean;
+    preamble?: string;
+  } | null;
+  dismissed?: boolean;
+  mode?: 'auto' | 'suggest' | 'off';
+  modeIsDefault?: boolean;
+  chain?: { predecessors: { id: string; title: string }[] };
+}
+
+export interface SecretMeta {
+  id: string;
+  key: string;
+  scope: 'shared' | 'project' | 'session';
+  project?: string;
+  sessionID?: string;
+  hint?: string;
+  updatedAt?: number;
+  overrides?: unknown;
+}
+
+export interface SecretInput {
+  key: string;
+  value: string;
+  scope: SecretMeta['scope'];
+  sessionID?: string;
+  project?: string;
+  hint?: string;
+}
+
+export interface WebhookMeta {
+  id: string;
+  label: string;
+  url: string;
+  unsigned?: boolean;
+  lastDeliveredAt?: number | null;
+  deliveries?: number;
+}
+
+export interface ArtifactItem {
+  id: string;
+  kind: 'link' | 'image' | 'file' | 'plan';
+  origin: string;
+  label: string;
+  href: string;
+  mime?: string;
+  size?: number;
+  at?: number;
+  messageId?: string;
+  context?: string;
+  isHosted?: boolean;
+  expiry?: number | null;
+  plan?: unknown;
+}
+
+export interface ArtifactsList {
+  sessionId: string;
+  items: ArtifactItem[];
+  counts: { link: number; image: number; file: number; plan: number };
+  degraded?: string[];
+}
+
+export interface DesktopNotifyPayload {
+  title: string;
+  body: string;
+  tag?: string;
+  sessionId?: string;
+  routineRunId?: string;
+}
+
+export interface AgentFile {
+  remotePath: string;
+  name: string;
+  size?: number;
+  sessionName?: string;
+  autoPulled?: boolean;
+  localPath?: string | null;
+}
+
+export type AppControl =
+  | ({ action: 'switch-model'; sessionId: string } & ModelRef)
+  | { action: 'rename-session'; sessionId: string; name: string };
+
+export interface VoiceNote {
+  id: string;
+  sessionId: string;
+  transcript: string;
+  mime: string;
+  durationMs: number;
+  /** One byte for each bar of the waveform. */
+  peaks: Uint8Array;
+  createdAt: number;
+  expiresAt: number | null;
+  audioAvailable: boolean;
+}
+
+/** A plugin as the desktop publishes it to the box. */
+export interface PluginRegistryRow {
+  name: string;
+  description: string;
+  inputs: unknown[];
+  valid: boolean;
+  yaml: string;
+  stepCount: number;
+  timeoutMs: number;
+  error?: string;
+}
+
+export interface CtoState {
+  dot: 'active' | 'thrifty' | 'paused' | 'disabled';
+  needsYouCount: number;
+  generationInFlight?: boolean;
+  pausedAt?: number | null;
+  tier?: string | null;
+  tonightCount?: number;
+}

@@ -1,0 +1,63 @@
+/** The two configuration records: the desktop's own small file, and the box's settings. */
+
+export type ThemePreference = 'light' | 'dark' | 'system';
+
+export interface WindowBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** The desktop's own file. Keys that this version doesn't know stay in it. */
+export interface LocalConfig {
+  projects: { tmuxSession: string; defaultCwd: string }[];
+  modelRouting?: { preset: string };
+  serverUrl?: string;
+  boxId?: string;
+  boxToken?: string;
+  pluginsEnabled?: boolean;
+  callWindowBounds?: WindowBounds;
+  downloadsDir?: string;
+  theme?: string;
+  [other: string]: unknown;
+}
+
+export interface ModelRef {
+  providerID: string;
+  modelID: string;
+}
+
+/** The box's configuration. Every key may be missing; the store gives the defaults. */
+export interface AppConfig {
+  serverUrl?: string;
+  boxId?: string;
+  boxToken?: string;
+  onboardingSkipped?: boolean;
+  chatAutoAllow?: boolean;
+  autoRenameSessions?: boolean;
+  alwaysShowUsage?: boolean;
+  optimizerEnabled?: boolean;
+  hiddenStatusItems?: string[];
+  forgeConnectOfferDismissed?: boolean;
+  allowAgentPush?: boolean;
+  worktreePerSession?: boolean;
+  worktreeCleanOnClose?: boolean;
+  uploadCleanupHours?: number;
+  voiceNoteTtlHours?: number;
+  downloadsDir?: string;
+  defaultModel?: ModelRef | null;
+  deactivatedMainModels?: string[];
+  optInModels?: string[];
+  skillRegistryUrls?: string[];
+  cacheTtl?: string;
+  groqApiKey?: string;
+  voiceTranscriptionModel?: string;
+  openaiApiKey?: string;
+  cto?: Record<string, unknown>;
+  modelRouting?: Record<string, unknown>;
+  shareAnalytics?: boolean;
+  theme?: string;
+  pinnedWindows?: string[];
+  [other: string]: unknown;
+}
