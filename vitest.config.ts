@@ -21,6 +21,7 @@ export default defineConfig({
           name: 'views',
           environment: 'happy-dom',
           include: ['src/renderer/**/*.test.tsx'],
+          setupFiles: ['test/setup-views.ts'],
           sequence: { groupOrder: 0 },
         },
       },

@@ -17,7 +17,7 @@ import type {
   VoiceNote,
 } from './box-services.ts';
 import type { BreloPreload, ClaimInput, Stop } from './bridge.ts';
-import type { IPC } from './channels.ts';
+import type { BOX_CHANNELS } from './channels.ts';
 import type { ModelPrefs, ModelSelection, PromptAttachment, PromptOptions, ResolvedMention } from './chat.ts';
 import type { ClaimOutcome } from './claim.ts';
 import type { FrameKind, FramePayloads } from './events.ts';
@@ -72,11 +72,9 @@ interface ShapedMembers {
 type ShapedKey = keyof ShapedMembers | 'accountsHealth' | 'quotaRead';
 
 /** Every other box call: its arguments are the member's, its reply the answer. */
-export type PlainKey = {
-  [K in keyof typeof IPC]: (typeof IPC)[K] extends BoxChannel ? (K extends ShapedKey ? never : K) : never;
-}[keyof typeof IPC];
+export type PlainKey = Exclude<keyof typeof BOX_CHANNELS, ShapedKey>;
 
-type PlainMembers = { [K in PlainKey]: Remote<(typeof IPC)[K] & BoxChannel> };
+type PlainMembers = { [K in PlainKey]: Remote<(typeof BOX_CHANNELS)[K]> };
 
 /** Which member hears which kind of frame. */
 export const SUBSCRIPTIONS = {

@@ -140,6 +140,15 @@ export interface DelegateJob {
   childSessionID: string;
   parentSessionID?: string;
   name?: string;
+  createdAt?: number;
+  /** How far the start has come: "creating", "submitting", "uncertain" and others. */
+  launchState?: string;
+  /** "command" for one that a slash command started. */
+  origin?: string;
+  error?: string;
+  /** Who delivers the result into the parent's transcript, and how far that is. */
+  completionOwner?: string;
+  completionDelivery?: string;
   supersededBy?: string | null;
   activity?: string | null;
   view?: JobView | null;
@@ -395,7 +404,7 @@ export interface PluginRegistryRow {
   valid: boolean;
   yaml: string;
   stepCount: number;
-  timeoutMs: number;
+  timeoutMs: number | null;
   error?: string;
 }
 

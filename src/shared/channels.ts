@@ -1,52 +1,8 @@
-/**
- * Every operation that crosses a process or machine boundary by name, once.
- * A key is the name's segments joined in camel case, but for seven short-hands.
- */
-export const IPC = {
-  // Answered by the host over the bridge. Three of these names also reach the box, as calls of their own.
+/** What the box answers. Three of these names the host answers too, as operations of its own. */
+export const BOX_CHANNELS = {
   configGet: 'config:get',
-  clientVersion: 'client:version',
-  pluginsGetEnabled: 'plugins:get-enabled',
-  pluginsSetEnabled: 'plugins:set-enabled',
   clipboardWriteText: 'clipboard:write-text',
   clipboardReadImage: 'clipboard:read-image',
-  clipboardReadText: 'clipboard:read-text',
-  readLocalFile: 'fs:read-local-file',
-  revealInFolder: 'shell:reveal-in-folder',
-  setTitleBarOverlay: 'window:set-title-bar-overlay',
-  openExternal: 'shell:open-external',
-  downloadFileToDownloads: 'agent:download-to-downloads',
-  dialogShowOpenFile: 'dialog:show-open-file',
-  authClaim: 'auth:claim',
-  authUnpair: 'auth:unpair',
-  callWindowShow: 'call:window-show',
-  callWindowPark: 'call:window-park',
-  callWindowHangup: 'call:window-hangup',
-  callGetConfig: 'call:get-config',
-  autoUpdateDownload: 'autoUpdate:download',
-  autoUpdateInstall: 'autoUpdate:install',
-  autoUpdateCheck: 'autoUpdate:check',
-  installerListHosts: 'installer:list-hosts',
-  installerStart: 'installer:start',
-  installerCancel: 'installer:cancel',
-  installerTrustHost: 'installer:trust-host',
-  installerAskpassRespond: 'installer:askpass-respond',
-  installerMintAndClaim: 'installer:mint-and-claim',
-  installerState: 'installer:state',
-  installerGetDiagnostics: 'installer:get-diagnostics',
-
-  // Pushed by the host to the page.
-  pairLinkReceived: 'pair:link-received',
-  screenshotDetected: 'screenshot:detected',
-  desktopNotify: 'desktop:notify',
-  serverUpdateAvailable: 'server:update-available',
-  autoUpdateAvailable: 'autoUpdate:available',
-  autoUpdateDownloaded: 'autoUpdate:downloaded',
-  autoUpdateProgress: 'autoUpdate:progress',
-  autoUpdateError: 'autoUpdate:error',
-  installerEvent: 'installer:event',
-
-  // Answered by the box.
   configUpdate: 'config:update',
   syncSnapshot: 'sync:snapshot',
   tmuxRestorePreview: 'tmux:restore-preview',
@@ -240,7 +196,6 @@ export const IPC = {
   serverUpdateCheck: 'server:update-check',
   serverCliUpdate: 'server:cli-update',
   pluginsRegistry: 'plugins:registry',
-
   summaryModelStatus: 'summary-model:status',
   summaryModelSearch: 'summary-model:search',
   summaryModelSet: 'summary-model:set',
@@ -264,6 +219,54 @@ export const IPC = {
   ctoConversationSubmit: 'cto:conversation-submit',
   ctoConversationInterrupt: 'cto:conversation-interrupt',
   quotaRead: 'quota:read',
+} as const;
+
+/**
+ * Every operation that crosses a process or machine boundary by name, once.
+ * A key is the name's segments joined in camel case, but for seven short-hands.
+ */
+export const IPC = {
+  // Answered by the host over the bridge, beside the three that the box has too.
+  clientVersion: 'client:version',
+  pluginsGetEnabled: 'plugins:get-enabled',
+  pluginsSetEnabled: 'plugins:set-enabled',
+  clipboardReadText: 'clipboard:read-text',
+  readLocalFile: 'fs:read-local-file',
+  revealInFolder: 'shell:reveal-in-folder',
+  setTitleBarOverlay: 'window:set-title-bar-overlay',
+  openExternal: 'shell:open-external',
+  downloadFileToDownloads: 'agent:download-to-downloads',
+  dialogShowOpenFile: 'dialog:show-open-file',
+  authClaim: 'auth:claim',
+  authUnpair: 'auth:unpair',
+  callWindowShow: 'call:window-show',
+  callWindowPark: 'call:window-park',
+  callWindowHangup: 'call:window-hangup',
+  callGetConfig: 'call:get-config',
+  autoUpdateDownload: 'autoUpdate:download',
+  autoUpdateInstall: 'autoUpdate:install',
+  autoUpdateCheck: 'autoUpdate:check',
+  installerListHosts: 'installer:list-hosts',
+  installerStart: 'installer:start',
+  installerCancel: 'installer:cancel',
+  installerTrustHost: 'installer:trust-host',
+  installerAskpassRespond: 'installer:askpass-respond',
+  installerMintAndClaim: 'installer:mint-and-claim',
+  installerState: 'installer:state',
+  installerGetDiagnostics: 'installer:get-diagnostics',
+
+  // Pushed by the host to the page.
+  pairLinkReceived: 'pair:link-received',
+  screenshotDetected: 'screenshot:detected',
+  desktopNotify: 'desktop:notify',
+  serverUpdateAvailable: 'server:update-available',
+  autoUpdateAvailable: 'autoUpdate:available',
+  autoUpdateDownloaded: 'autoUpdate:downloaded',
+  autoUpdateProgress: 'autoUpdate:progress',
+  autoUpdateError: 'autoUpdate:error',
+  installerEvent: 'installer:event',
+
+  ...BOX_CHANNELS,
 
   // Reserved: boxes and older clients know these names; nothing here sends or answers them.
   peekRemoteFile: 'peek:remote-file',

@@ -85,8 +85,11 @@ export interface ProviderModel {
   capabilities?: Record<string, unknown>;
   cost?: Record<string, unknown>;
   enabled?: boolean;
+  /** "deprecated" for one that is on its way out. */
   status?: string;
   family?: string;
+  /** The efforts that the model can be asked for. */
+  variants?: { id: string }[];
   [other: string]: unknown;
 }
 

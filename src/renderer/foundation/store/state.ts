@@ -23,6 +23,10 @@ import type {
   WindowStatusEntry,
   WindowStatusRollup,
 } from '../../../shared/workspace.ts';
+import type { MediaEntry, WidgetEntry } from '../../rules/media.ts';
+import type { WindowStatus } from '../../rules/rail.ts';
+
+export type { WindowStatus };
 
 /** The event socket's state. */
 export type ConnectionState =
@@ -44,16 +48,6 @@ export interface BoxCapabilities {
 export interface RunEpoch {
   epoch: string | null;
   connGen: number;
-}
-
-/** One session window, as the sidebar tells it. */
-export interface WindowStatus {
-  running: boolean;
-  subagents: number;
-  attention: boolean;
-  attentionKind?: AttentionKind | null;
-  lastMessageAt?: number | null;
-  progressLabel?: string | null;
 }
 
 export interface ComposerAttachment {
@@ -116,9 +110,6 @@ export interface AutoSubmitPrompt {
   plan?: boolean;
   attachments?: PromptAttachment[];
 }
-
-/** An inline picture, film or widget that an agent shows; its own rules read the rest. */
-export type InlineEntry = Loose;
 
 /** The box's configuration with every default filled in. */
 export interface ConfigMirror {
@@ -196,8 +187,9 @@ export interface StoreFields extends ConfigMirror {
   lastLookedStopped: number | null;
 
   chatMessages: Record<string, Message[]>;
-  inlineMedia: Record<string, Record<string, InlineEntry>>;
-  inlineWidgets: Record<string, Record<string, InlineEntry>>;
+  /** Pictures, films and widgets that agents show, by chat session id and message id. */
+  inlineMedia: Record<string, Record<string, MediaEntry>>;
+  inlineWidgets: Record<string, Record<string, WidgetEntry>>;
   pendingScreenshots: PendingScreenshot[];
 
   agentFileToast: AgentFile | null;
@@ -277,8 +269,8 @@ export interface StoreActions {
   setUsageStopped(list: UsageStoppedList): void;
 
   setChatMessages(sessionId: string, messages: Message[]): void;
-  setMediaEntry(sessionId: string, messageId: string, entry: InlineEntry): void;
-  setWidgetEntry(sessionId: string, messageId: string, entry: InlineEntry): void;
+  setMediaEntry(sessionId: string, messageId: string, entry: MediaEntry): void;
+  setWidgetEntry(sessionId: string, messageId: string, entry: WidgetEntry): void;
   addPendingScreenshot(screenshot: PendingScreenshot): void;
   removePendingScreenshots(ids: string[]): void;
 

@@ -1,0 +1,17 @@
+// What must stay quick, with its figures and its limits. Arguments go to the runner: `npm run bench -- store`.
+// The page's libraries run as they do for the user, without their checks for developers.
+import { join } from 'node:path';
+import { ensurePackages, root, run } from './prepare.mjs';
+
+ensurePackages();
+run(
+  process.execPath,
+  [
+    join(root, 'node_modules', 'vitest', 'vitest.mjs'),
+    'run',
+    '--config=test/bench/vitest.config.ts',
+    '--disable-console-intercept',
+    ...process.argv.slice(2),
+  ],
+  { env: { ...process.env, NODE_ENV: 'production' } },
+);

@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestHost, temporaryFolder } from './test-host.ts';
+
+let folder: ReturnType<typeof temporaryFolder>;
+beforeEach(() => {
+  folder = temporaryFolder();
+});
+afterEach(() => folder.remove());
+
+const links = (window: { noticesOn(channel: string): unknown[] } | undefined) =>
+  window?.noticesOn('pair:link-received');
+
+test('starts its services once, after the page has loaded, and stops them before the desktop', async () => {
+  const { shell, host, log, context } = await startTestHost(folder.path);
+  expect(shell.app).toEqual({
+    userDataDir: 'brelo-dev',
+    appName: 'Brelo UI (Dev)',
+    appId: 'com.kelvaro.breloui',
+  });
+  expect(shell.schemes).toEqual(['brelo-dev']);
+  expect(log).toEqual(['updater']);
+  const [window] = shell.windows();
+  window?.finishLoading();
+  window?.finishLoading();
+  expect(log).toEqual(['updater', 'services']);
+
+  await shell.ask('plugins:set-enabled', true);
+  expect(context()?.config().pluginsEnabled).toBe(true);
+
+  await window?.close();
+  await host.ended;
+  await host.quit();
+  expect(log).toEqual(['updater', 'services', 'stop screenshots', 'stop', 'shell quits']);
+});
+
+test('a second start opens nothing and ends at once', async () => {
+  const { shell, host, log } = await startTestHost(folder.path, [], shell => {
+    shell.first = false;
+  });
+  await host.ended;
+  expect(shell.windows()).toEqual([]);
+  expect(shell.schemes).toEqual([]);
+  expect(log).toEqual(['updater', 'shell quits']);
+});
+
+test('a packaged client runs as the release it was made for', async () => {
+  const { shell } = await startTestHost(folder.path, [], shell => {
+    shell.packaged = true;
+  });
+  expect(shell.app).toEqual({ userDataDir: 'brelo', appName: 'Brelo UI', appId: 'com.kelvaro.breloui' });
+  expect(shell.schemes).toEqual(['brelo']);
+});
+
+test.each([
+  [[], 'index.html'],
+  [['--demo'], 'index.html?demo'],
+  [['--demo='], 'index.html?demo'],
+  [['--demo=empty&x'], 'index.html?demo&state=empty%26x'],
+  [['--demos'], 'index.html'],
+])('with %j on the command line it shows %s', async (argv, page) => {
+  const { shell } = await startTestHost(folder.path, argv);
+  expect(shell.windows()[0]?.options.page).toBe(page);
+});
+
+test('a pair link reaches the page as soon as one has loaded', async () => {
+  const { shell } = await startTestHost(folder.path, ['--x', 'brelo-dev://pair?own']);
+  const [window] = shell.windows();
+  shell.openUrl('brelo-dev://pair?1');
+  shell.openUrl('brelo-dev://pair?2');
+  shell.openUrl('brelo://pair?another-release');
+  shell.openUrl('https://brelo.dev/m?web');
+  window?.finishLoading();
+  expect(links(window)).toEqual(['brelo-dev://pair?2']);
+  expect(window?.focused).toBe(0);
+
+  await window?.hide();
+  shell.openUrl('brelo-dev://pair?3');
+  expect(links(window)).toEqual(['brelo-dev://pair?2', 'brelo-dev://pair?3']);
+  expect(window).toMatchObject({ focused: 1, hidden: false });
+
+  window!.loading = true;
+  shell.openUrl('brelo-dev://pair?while-reloading');
+  expect(links(window)).toHaveLength(2);
+  window?.finishLoading();
+  expect(links(window)?.slice(2)).toEqual(['brelo-dev://pair?while-reloading']);
+});
+
+test('a link on the own command line is delivered once', async () => {
+  const { shell } = await startTestHost(folder.path, ['brelo-dev://pair?own', 'brelo-dev://pair?second']);
+  const [window] = shell.windows();
+  window?.finishLoading();
+  window?.finishLoading();
+  expect(links(window)).toEqual(['brelo-dev://pair?own']);
+});
+
+test('another start brings the window forward and hands over its link, if it has one', async () => {
+  const { shell } = await startTestHost(folder.path);
+  const [window] = shell.windows();
+  window?.finishLoading();
+  shell.startAgain(['--flag', 'https://brelo.dev/m?web']);
+  expect(window?.focused).toBe(1);
+  expect(links(window)).toEqual([]);
+  shell.startAgain(['--flag', 'brelo-dev://pair?again']);
+  expect(links(window)).toEqual(['brelo-dev://pair?again']);
+});
+
+test('on macOS the host outlives its window, and a link or the dock opens a new one', async () => {
+  const { shell, log } = await startTestHost(folder.path, [], shell => {
+    shell.platform = 'darwin';
+  });
+  shell.windows()[0]?.finishLoading();
+  await shell.windows()[0]?.close();
+  expect(log).toEqual(['updater', 'services', 'stop screenshots']);
+
+  shell.openUrl('brelo-dev://pair?windowless');
+  shell.activate();
+  await expect.poll(() => shell.windows().length).toBe(1);
+  shell.windows()[0]?.finishLoading();
+  expect(links(shell.windows()[0])).toEqual(['brelo-dev://pair?windowless']);
+
+  await shell.windows()[0]?.close();
+  shell.activate();
+  await expect.poll(() => shell.windows().length).toBe(1);
+  expect(log.filter(entry => entry === 'services')).toHaveLength(1);
+});

@@ -1,0 +1,31 @@
+/** How the main window looks, and which page it shows. */
+import type { WindowOptions } from '../desktop/api.ts';
+import type { TitleBarColors } from '../shared/bridge.ts';
+
+export const mainWindowOptions = (title: string, argv: string[]): WindowOptions => ({
+  page: `index.html${demoQuery(argv)}`,
+  title,
+  background: '#0B1020',
+  width: 1400,
+  height: 900,
+  minWidth: 800,
+  minHeight: 500,
+});
+
+/** "--demo" and "--demo=<state>" open the page on invented data. */
+function demoQuery(argv: string[]): string {
+  const flag = argv.find(argument => /^--demo(=|$)/.test(argument));
+  if (flag === undefined) return '';
+  const state = flag.slice('--demo='.length);
+  return state === '' ? '?demo' : `?demo&state=${encodeURIComponent(state)}`;
+}
+
+const HEX6 = /^#[0-9a-f]{6}$/i;
+
+/** Only Windows draws its caption buttons over the page, in colours that the page may choose. */
+export function titleBarOverlayUpdate(platform: string, colors: unknown): TitleBarColors | null {
+  if (platform !== 'win32' || typeof colors !== 'object' || colors === null) return null;
+  const { color, symbolColor } = colors as Record<string, unknown>;
+  const sound = (value: unknown): value is string => typeof value === 'string' && HEX6.test(value);
+  return sound(color) && sound(symbolColor) ? { color, symbolColor } : null;
+}

@@ -1,0 +1,114 @@
+/** Turns a pairing code into this desktop's pairing, and takes the pairing back. */
+import type { ClaimInput, UnpairKind, UnpairOutcome } from '../shared/bridge.ts';
+import { type ClaimOutcome, classifyClaimResult, networkFailure } from '../shared/claim.ts';
+import type { LocalConfig } from '../shared/config.ts';
+import { boxDirectUrl, isValidBoxToken, withoutTrailingSlashes } from '../shared/transport.ts';
+import { boxUrl, callBox } from './box-http.ts';
+import type { HostConfig } from './config.ts';
+
+/** After this long the page has given up too, and an answer that still came must not be written. */
+const CLAIM_TIMEOUT_MS = 15_000;
+
+/** Trimmed text, or "" for whatever else a hand-edited file may hold. */
+const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+function jsonOrNull(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+export type PersistPairing = (
+  pairing: Required<Pick<LocalConfig, 'serverUrl' | 'boxId' | 'boxToken'>>,
+) => unknown;
+
+export async function claimPairing(
+  input: Partial<ClaimInput>,
+  persist: PersistPairing,
+  timeoutMs = CLAIM_TIMEOUT_MS,
+): Promise<ClaimOutcome> {
+  const boxId = textOf(input.boxId);
+  const serverUrl = textOf(input.serverUrl) || (isValidBoxToken(boxId) ? boxDirectUrl(boxId) : '');
+  if (serverUrl === '') return networkFailure();
+  return claimPairingDirect(serverUrl, input.code ?? '', persist, timeoutMs);
+}
+
+export async function claimPairingDirect(
+  serverUrl: string,
+  code: string,
+  persist: PersistPairing,
+  timeoutMs = CLAIM_TIMEOUT_MS,
+): Promise<ClaimOutcome> {
+  const address = withoutTrailingSlashes(serverUrl);
+  const url = boxUrl(address, '/auth/claim');
+  if (!url) return networkFailure();
+  let outcome: ClaimOutcome;
+  try {
+    const reply = await callBox(url, {
+      method: 'POST',
+      body: { pairing_code: code },
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    outcome = classifyClaimResult(reply.status, jsonOrNull(reply.text));
+  } catch {
+    return networkFailure();
+  }
+  if (outcome.ok) persist({ serverUrl: address, boxId: outcome.boxId, boxToken: outcome.boxToken });
+  return outcome;
+}
+
+const UNPAIR_MESSAGE: Record<UnpairKind, string> = {
+  network: "Couldn't reach the box. The box's token will be cleared locally only — re-pair to use it again.",
+  bad_request: 'The local token is malformed. Remove this box and re-pair from scratch.',
+  auth_rejected: "The box rejected this device's token. Clear locally and re-pair.",
+  method_not_allowed: "The box doesn't support removing boxes this way.",
+  rate_limited: 'Too many attempts. Wait a moment and try again.',
+  server_error: 'The box had a problem. Clear locally and try again later.',
+  unexpected: 'Unexpected response from the box. Clear locally and try again.',
+};
+
+const UNPAIR_KINDS: Record<number, UnpairKind> = {
+  400: 'bad_request',
+  401: 'auth_rejected',
+  405: 'method_not_allowed',
+  429: 'rate_limited',
+};
+
+export function classifyUnpairHttp(status: number | 'unreachable'): UnpairOutcome {
+  if (status === 200) return { ok: true };
+  const kind =
+    status === 'unreachable'
+      ? 'network'
+      : (UNPAIR_KINDS[status] ?? (status >= 500 && status <= 599 ? 'server_error' : 'unexpected'));
+  return { ok: false, kind, message: UNPAIR_MESSAGE[kind] };
+}
+
+/** Revokes this device's token at the box. */
+export async function unpairBox(
+  pairing: Pick<LocalConfig, 'serverUrl' | 'boxToken'>,
+): Promise<UnpairOutcome> {
+  const serverUrl = textOf(pairing.serverUrl);
+  const token = textOf(pairing.boxToken);
+  // Without words: the page has its own for this case.
+  if (serverUrl === '' || token === '') return { ok: false, kind: 'network', message: '' };
+  const url = boxUrl(serverUrl, '/auth/revoke');
+  if (!url) return classifyUnpairHttp('unreachable');
+  try {
+    const reply = await callBox(url, { method: 'DELETE', token });
+    return classifyUnpairHttp(reply.status);
+  } catch {
+    return classifyUnpairHttp('unreachable');
+  }
+}
+
+/** Whatever the box answers, the pairing ends here, unless another has taken its place meanwhile. */
+export async function endPairing(config: HostConfig): Promise<UnpairOutcome> {
+  const revoked = config.current;
+  const outcome = await unpairBox(revoked);
+  if (textOf(config.current.boxToken) === textOf(revoked.boxToken)) {
+    config.commit({ serverUrl: '', boxId: '', boxToken: '', projects: [] });
+  }
+  return outcome;
+}

@@ -1,0 +1,58 @@
+/** The page's side of a pairing: how it begins, switches the page over to the box, and ends. */
+import { type ClaimOutcome, networkFailure } from '../../shared/claim.ts';
+import type { HttpClientSeed } from '../../shared/transport.ts';
+import { installedApi, setWindowApi } from '../foundation/api.ts';
+import { getBreloPreload } from '../foundation/bridge.ts';
+import { clientToken, saveCredentials, savedServer } from '../foundation/credentials.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { resolveSetupServerUrl } from '../rules/pairing.ts';
+import { closeEvents, reopenEvents } from './events.ts';
+import { httpApi } from './http-api.ts';
+
+/** False when page storage refuses the address: the page's API stays as it is. */
+export function installHttpTransport(seed: HttpClientSeed): boolean {
+  const isNew = savedServer() !== seed.brelo_server || clientToken() !== seed.brelo_token;
+  try {
+    saveCredentials(seed);
+  } catch (error) {
+    console.warn("[brelo] couldn't write the box's address to page storage; staying on the bridge:", error);
+    return false;
+  }
+  if (isNew) reopenEvents();
+  setWindowApi(httpApi);
+  return true;
+}
+
+/** Pairs with a box by its code. Whatever goes wrong is an answer, with words for the user. */
+export async function claimBox(input: {
+  boxId: string;
+  code: string;
+  serverUrl: string;
+}): Promise<ClaimOutcome> {
+  let serverUrl: string;
+  let outcome: ClaimOutcome;
+  try {
+    serverUrl = resolveSetupServerUrl(input);
+    // The host keeps the pairing for the next start, so it claims whenever it is there.
+    const authClaim = getBreloPreload()?.authClaim ?? installedApi().authClaim;
+    outcome = await authClaim!({ serverUrl, code: input.code });
+  } catch {
+    return networkFailure();
+  }
+  if (!outcome.ok) return outcome;
+
+  const { boxId, boxToken } = outcome;
+  const store = useStore.getState();
+  const isOther = (held: string, next: string) => held !== '' && held !== next;
+  // Nothing of another box may show beside this one's.
+  if (isOther(store.boxId, boxId) || isOther(savedServer(), serverUrl)) store.clearPairing();
+  store.applyPairing({ serverUrl, boxId, boxToken });
+  installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
+  return outcome;
+}
+
+/** After an unpair: nothing of the box is left in the page, and the socket to it is closed. */
+export function forgetBox(): void {
+  useStore.getState().clearPairing();
+  closeEvents();
+}

@@ -1,0 +1,193 @@
+/** Remote calls to the paired box, and what its other HTTP requests share with them. */
+import type { BoxArgs, BoxChannel, BoxReply, Loose } from '../../shared/box-calls.ts';
+import { withoutTrailingSlashes } from '../../shared/transport.ts';
+import { clientToken, savedServer } from '../foundation/credentials.ts';
+import { ship } from '../foundation/log.ts';
+import { isUnknownChannelError } from '../rules/connection.ts';
+import { isNonEmptyText, isObj, messageOf } from '../rules/values.ts';
+
+/** The first screen waits for these two: better to fail and try again than to hang on a waking box. */
+export const RPC_METADATA_TIMEOUT_MS = 15_000;
+export const RPC_APPROVAL_TIMEOUT_MS = 15_000;
+export const CTO_ADMISSION_TIMEOUT_MS = 20_000;
+const DEFAULT_TIMEOUT_MS = 15_000;
+const SLOW_MS = 1000;
+
+/** The box doesn't accept the token. Other folders know it by its name or its status. */
+export class AuthRequiredError extends Error {
+  override readonly name = 'AuthRequiredError';
+  readonly status = 401;
+
+  constructor(message = 'authentication required') {
+    super(message);
+  }
+}
+
+export class ServerNotConfiguredError extends Error {
+  override readonly name = 'ServerNotConfiguredError';
+  readonly status = 0;
+
+  constructor(message = 'server not configured') {
+    super(message);
+  }
+}
+
+/** Hosts that serve the page without being a box. */
+const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '::1', '[::1]', '']);
+
+/** The box's address: the paired one, or where the page came from when a box served it. */
+export function serverBase(): string {
+  const saved = savedServer();
+  if (saved !== '') return saved;
+  const page = globalThis.location;
+  if (page !== undefined && /^https?:$/.test(page.protocol) && !LOCAL_HOSTS.has(page.hostname)) {
+    return withoutTrailingSlashes(page.origin);
+  }
+  throw new ServerNotConfiguredError('No server configured.');
+}
+
+export const authHeaders = (
+  token: string | null,
+  base: Record<string, string> = {},
+): Record<string, string> => (token ? { ...base, authorization: `Bearer ${token}` } : { ...base });
+
+/** For the event socket, which can't carry headers. */
+export const withTokenParam = (url: string, token: string | null): string =>
+  token ? `${url}${url.includes('?') ? '&' : '?'}token=${encodeURIComponent(token)}` : url;
+
+/** Gives up when no answer has begun in time. Reading the body afterwards may take as long as it likes. */
+export async function fetchWithTimeout(
+  url: string,
+  request: RequestInit,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+): Promise<Response> {
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(), timeoutMs);
+  try {
+    return await fetch(url, { ...request, signal: abort.signal });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export interface BoxRequest {
+  method?: 'GET' | 'POST';
+  headers?: Record<string, string>;
+  body?: BodyInit;
+  /** Milliseconds; missing: as long as it takes. */
+  timeoutMs?: number;
+}
+
+/** One request with the pairing's address and token as they are now. Rejects when the token is refused. */
+export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
+  const { timeoutMs, headers, ...rest } = request;
+  const url = serverBase() + path;
+  const init: RequestInit = { ...rest, headers: authHeaders(clientToken(), headers) };
+  const response = await (timeoutMs === undefined
+    ? fetch(url, init)
+    : fetchWithTimeout(url, init, timeoutMs));
+  if (response.status === 401) throw new AuthRequiredError();
+  return response;
+}
+
+/** The body's record, or null when the body is anything else. Rejects when the line breaks in it. */
+export async function parseRecord(response: Response): Promise<Loose | null> {
+  const text = await response.text();
+  try {
+    const body: unknown = JSON.parse(text);
+    return isObj(body) ? body : null;
+  } catch {
+    return null;
+  }
+}
+
+export const readRecord = async (response: Response): Promise<Loose> => (await parseRecord(response)) ?? {};
+
+export const httpError = (status: number): string => `HTTP ${status}`;
+
+/** The box's own words for a failure, else the status. */
+export const failureText = (status: number, reply: Loose): string =>
+  isNonEmptyText(reply.error) ? reply.error : httpError(status);
+
+/** Turns a request that never got an answer into one. A refused token still rejects. */
+export async function orAnswer<T>(request: Promise<T>, unanswered: (message: string) => T): Promise<T> {
+  try {
+    return await request;
+  } catch (error) {
+    if (error instanceof AuthRequiredError) throw error;
+    return unanswered(messageOf(error));
+  }
+}
+
+export const boxUpgradingListeners = new Set<() => void>();
+
+export function noteBoxUpgrading(): void {
+  for (const listener of [...boxUpgradingListeners]) {
+    try {
+      listener();
+    } catch (error) {
+      console.error('[upgrade] onBoxUpgrading listener threw', error);
+    }
+  }
+}
+
+async function call(channel: BoxChannel, args: unknown[], timeoutMs?: number): Promise<unknown> {
+  const started = performance.now();
+  let ms = 0;
+  let status = 0;
+  let reply: Loose;
+  try {
+    const response = await boxFetch(`/rpc/${encodeURIComponent(channel)}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ args }),
+      timeoutMs,
+    });
+    ms = Math.round(performance.now() - started);
+    status = response.status;
+    reply = await readRecord(response);
+  } catch (error) {
+    if (!(error instanceof AuthRequiredError || error instanceof ServerNotConfiguredError)) {
+      ship('error', 'rpc failed', {
+        channel,
+        ms: Math.round(performance.now() - started),
+        error: messageOf(error),
+      });
+    }
+    throw error;
+  }
+
+  if (status === 503 && reply.upgrade === true) noteBoxUpgrading();
+  if (status < 200 || status > 299 || reply.error) {
+    const error = failureText(status, reply);
+    // What the box says about its configuration may quote the keys in it.
+    const shown = channel.startsWith('config:') ? httpError(status) : error;
+    ship('error', 'rpc failed', { channel, ms, error: shown });
+    throw new Error(error);
+  }
+  if (ms > SLOW_MS) ship('warn', 'rpc slow', { channel, ms });
+  return reply.result;
+}
+
+export const rpc = <C extends BoxChannel>(channel: C, ...args: BoxArgs<C>): Promise<BoxReply<C>> =>
+  call(channel, args) as Promise<BoxReply<C>>;
+
+export const rpcWithTimeout = <C extends BoxChannel>(
+  channel: C,
+  timeoutMs: number,
+  ...args: BoxArgs<C>
+): Promise<BoxReply<C>> => call(channel, args, timeoutMs) as Promise<BoxReply<C>>;
+
+/** For calls that older boxes don't know: they answer the fallback. */
+export async function rpcOptional<C extends BoxChannel, F>(
+  channel: C,
+  fallback: F,
+  ...args: BoxArgs<C>
+): Promise<BoxReply<C> | F> {
+  try {
+    return await rpc(channel, ...args);
+  } catch (error) {
+    if (!(error instanceof AuthRequiredError) && isUnknownChannelError(messageOf(error))) return fallback;
+    throw error;
+  }
+}

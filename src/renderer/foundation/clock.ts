@@ -1,0 +1,63 @@
+/** One clock for every time that the page shows, and one timer for all views that move with it. */
+import { useCallback, useSyncExternalStore } from 'react';
+import { pageNow } from './store/selectors.ts';
+import { useStore } from './store/store.ts';
+
+export const AGE_TICK_MS = 10_000;
+export const WORKING_TICK_MS = 1000;
+
+export const nowMs = (): number => pageNow(useStore.getState());
+
+/** The demo shows the same ages at every run. */
+export const pinDemoClock = (now: number): void => useStore.setState({ videoRenderNow: now });
+
+interface TickerBucket {
+  listeners: Set<() => void>;
+  timer?: ReturnType<typeof setInterval>;
+  version: number;
+}
+
+const tickerBuckets = new Map<number, TickerBucket>();
+
+function bucketFor(periodMs: number): TickerBucket {
+  let bucket = tickerBuckets.get(periodMs);
+  if (!bucket) {
+    bucket = { listeners: new Set(), version: 0 };
+    tickerBuckets.set(periodMs, bucket);
+  }
+  return bucket;
+}
+
+function tick(bucket: TickerBucket): void {
+  bucket.version += 1;
+  for (const listener of bucket.listeners) {
+    try {
+      listener();
+    } catch (error) {
+      console.error('[clock] a listener failed:', error);
+    }
+  }
+}
+
+export function subscribeTick(periodMs: number, callback: () => void): () => void {
+  const bucket = bucketFor(periodMs);
+  bucket.listeners.add(callback);
+  bucket.timer ??= setInterval(() => tick(bucket), periodMs);
+  return () => {
+    bucket.listeners.delete(callback);
+    if (bucket.listeners.size > 0) return;
+    clearInterval(bucket.timer);
+    bucket.timer = undefined;
+  };
+}
+
+export const readTickVersion = (periodMs: number): number => bucketFor(periodMs).version;
+
+/** Draws the view again at every tick. */
+export const useClockTick = (periodMs: number): number =>
+  useSyncExternalStore(
+    useCallback(callback => subscribeTick(periodMs, callback), [periodMs]),
+    () => readTickVersion(periodMs),
+  );
+
+export const useAgeTick = (): number => useClockTick(AGE_TICK_MS);

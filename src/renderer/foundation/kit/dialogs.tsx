@@ -1,0 +1,121 @@
+import { AnimatePresence, motion, useIsPresent } from 'motion/react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { Button, type ButtonTone } from './buttons.tsx';
+import { classes } from './classes.ts';
+import styles from './dialogs.module.css';
+import { useFocusTrap } from './focus-trap.ts';
+import { MOTION_BASE, MOTION_EASE, MOTION_FAST } from './motion.ts';
+
+interface ModalProps {
+  size?: 'sm' | 'md' | 'lg';
+  padded?: boolean;
+  /** A column that clips its overflow, so that the owner scrolls inside. */
+  tall?: boolean;
+  /** Called by Escape and by a click beside the panel; without it neither does anything. */
+  onDismiss?: () => void;
+  /** The dialog's accessible name. */
+  label: string;
+  /** Owners keep the modal mounted and switch this, so that it can play its end. */
+  open?: boolean;
+  children?: ReactNode;
+}
+
+export const Modal = ({ open = true, ...layer }: ModalProps) =>
+  createPortal(<AnimatePresence>{open && <ModalLayer {...layer} />}</AnimatePresence>, document.body);
+
+function ModalLayer({ size = 'md', padded = true, tall, onDismiss, label, children }: ModalProps) {
+  const open = useIsPresent();
+  const [panel, setPanel] = useState<HTMLElement | null>(null);
+  useFocusTrap(panel, open);
+  const dismissOutside = useClickBeside(panel, onDismiss);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.stopPropagation();
+    if (!event.defaultPrevented) onDismiss?.();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard's way out is Escape.
+    <div
+      className={styles.layer}
+      data-closing={open ? undefined : ''}
+      onKeyDown={onKeyDown}
+      {...dismissOutside}
+    >
+      <motion.div
+        className={styles.veil}
+        initial={{ opacity: 0 }}
+        animate={{ opacity: 1 }}
+        exit={{ opacity: 0 }}
+        transition={{ duration: MOTION_FAST }}
+      />
+      <motion.div
+        ref={setPanel}
+        role="dialog"
+        aria-modal="true"
+        aria-label={label}
+        className={classes(styles.panel, styles[size], padded && styles.padded, tall && styles.tall)}
+        initial={{ opacity: 0, scale: 0.98 }}
+        animate={{ opacity: 1, scale: 1 }}
+        exit={{ opacity: 0, scale: 0.98 }}
+        transition={{ duration: MOTION_BASE, ease: MOTION_EASE }}
+      >
+        {children}
+      </motion.div>
+    </div>
+  );
+}
+
+/** Handlers for a layer that hear clicks beside its panel, but not a drag that began inside, such as a selection. */
+export function useClickBeside(panel: HTMLElement | null, onClick: (() => void) | undefined) {
+  const pressedInside = useRef(false);
+  const isBeside = ({ currentTarget, target }: MouseEvent) =>
+    currentTarget.contains(target as Node) && !panel?.contains(target as Node);
+  return {
+    onMouseDown: (event: MouseEvent) => {
+      pressedInside.current = !isBeside(event);
+    },
+    onClick: (event: MouseEvent) => {
+      if (isBeside(event) && !pressedInside.current) onClick?.();
+      pressedInside.current = false;
+    },
+  };
+}
+
+interface ConfirmModalProps {
+  open: boolean;
+  title: string;
+  body: ReactNode;
+  confirmLabel: ReactNode;
+  confirmTone?: ButtonTone;
+  confirmDisabled?: boolean;
+  /** Neither button closes the dialog: the owner does. */
+  onConfirm: () => void;
+  onCancel: () => void;
+}
+
+export const ConfirmModal = ({
+  open,
+  title,
+  body,
+  confirmLabel,
+  confirmTone = 'danger',
+  confirmDisabled,
+  onConfirm,
+  onCancel,
+}: ConfirmModalProps) => (
+  <Modal size="sm" open={open} label={title} onDismiss={onCancel}>
+    <h2 className={styles.title}>{title}</h2>
+    <div className={styles.text}>{body}</div>
+    <div className={styles.actions}>
+      <Button tone="default" onClick={onCancel}>
+        Cancel
+      </Button>
+      <Button tone={confirmTone} disabled={confirmDisabled} onClick={onConfirm}>
+        {confirmLabel}
+      </Button>
+    </div>
+  </Modal>
+);

@@ -1,0 +1,68 @@
+import { useEffect, useInsertionEffect, useRef } from 'react';
+
+const FOCUSABLE_SELECTOR = [
+  ...['button', 'input', 'select', 'textarea'].map(control => `${control}:not(:disabled, [hidden])`),
+  'a[href]:not([hidden])',
+  '[tabindex]:not([tabindex="-1"], [hidden])',
+].join();
+/** A dialog may give its heading the first focus, so that it is read out before the controls. */
+const INITIAL_FOCUS_SELECTOR = `${FOCUSABLE_SELECTOR}, h2[tabindex]`;
+
+export const firstFocusable = (container: Element): HTMLElement | null =>
+  container.querySelector<HTMLElement>(FOCUSABLE_SELECTOR);
+
+const tabStops = (container: Element): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
+    element => element.tabIndex >= 0 && element.checkVisibility?.() !== false,
+  );
+
+type TabPress = Pick<KeyboardEvent, 'shiftKey' | 'target'>;
+
+/** Whether Tab would find nothing more in the container. */
+export function leavesByTab(
+  { shiftKey, target }: TabPress,
+  container: Element,
+  stops = tabStops(container),
+): boolean {
+  const ahead = shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  return !stops.some(stop => (target as Node).compareDocumentPosition(stop) & ahead);
+}
+
+function wrapTab(event: KeyboardEvent, container: HTMLElement): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return;
+  const innerDialog = (event.target as Element).closest('[role="dialog"]');
+  if (innerDialog && innerDialog !== container && container.contains(innerDialog)) return;
+  const stops = tabStops(container);
+  if (!stops.length || !leavesByTab(event, container, stops)) return;
+  event.preventDefault();
+  stops.at(event.shiftKey ? -1 : 0)?.focus();
+}
+
+/** While active, keeps the keyboard's focus in the container, and gives it back to the opener afterwards. */
+export function useFocusTrap(container: HTMLElement | null, active: boolean): void {
+  const opener = useRef<Element | null>(null);
+  // Runs before anything in the new dialog can take the focus.
+  useInsertionEffect(() => {
+    if (active) opener.current = document.activeElement;
+  }, [active]);
+
+  useEffect(() => {
+    if (!active || !container) return;
+    if (!container.contains(document.activeElement)) {
+      // Another dialog, closing for this one, may just have given the focus back to its own opener.
+      opener.current = document.activeElement;
+      const first = container.querySelector<HTMLElement>(INITIAL_FOCUS_SELECTOR);
+      if (!first) container.tabIndex = -1;
+      (first ?? container).focus();
+    }
+    const onKeyDown = (event: KeyboardEvent) => wrapTab(event, container);
+    container.addEventListener('keydown', onKeyDown);
+    return () => {
+      container.removeEventListener('keydown', onKeyDown);
+      // Whoever has taken the focus meanwhile keeps it.
+      const focused = document.activeElement;
+      if (focused && focused !== document.body && !container.contains(focused)) return;
+      if (opener.current?.isConnected) (opener.current as HTMLElement).focus();
+    };
+  }, [container, active]);
+}

@@ -1,0 +1,116 @@
+import { Check } from 'lucide-react';
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { classes } from './classes.ts';
+import styles from './menu.module.css';
+import { Popover, type PopoverProps } from './popover.tsx';
+
+interface DropdownProps extends Omit<PopoverProps, 'ariaLabel' | 'surfaceClassName' | 'surfaceStyle'> {
+  width?: 'menu' | 'wide' | 'narrow';
+  /** An icon and an input, say; it stays in place above the rows, as the header does. */
+  search?: ReactNode;
+  header?: ReactNode;
+  footer?: ReactNode;
+}
+
+export const Dropdown = ({
+  width = 'menu',
+  role = 'menu',
+  search,
+  header,
+  footer,
+  children,
+  ...popover
+}: DropdownProps) => (
+  <Popover {...popover} role={role} surfaceClassName={classes(styles.dropdown, styles[width])}>
+    {search && <div className={styles.search}>{search}</div>}
+    {header && <div className={styles.header}>{header}</div>}
+    <div className={styles.body}>{children}</div>
+    {footer && <div className={styles.footer}>{footer}</div>}
+  </Popover>
+);
+
+export const MenuHeading = ({ children }: { children?: ReactNode }) => (
+  <div className={styles.heading} role="presentation">
+    {children}
+  </div>
+);
+
+interface MenuItemProps {
+  variant?: 'normal' | 'danger' | 'active';
+  icon?: ReactNode;
+  trailing?: ReactNode;
+  onSelect?: () => void;
+  tabIndex?: number;
+  children?: ReactNode;
+}
+
+export const MenuItem = ({
+  variant = 'normal',
+  icon,
+  trailing,
+  onSelect,
+  tabIndex = -1,
+  children,
+}: MenuItemProps) => (
+  <button
+    type="button"
+    role="menuitem"
+    className={classes(styles.item, styles[variant])}
+    tabIndex={tabIndex}
+    onClick={onSelect}
+  >
+    {icon}
+    <span className={styles.label}>{children}</span>
+    {trailing && <span className={styles.trailing}>{trailing}</span>}
+  </button>
+);
+
+/** For a row's element: whenever the flag turns true, the row scrolls into view by the least movement. */
+export function useSelectedIntoView<T extends Element>(selected: boolean): RefObject<T | null> {
+  const row = useRef<T>(null);
+  useEffect(() => {
+    if (selected) row.current?.scrollIntoView?.({ block: 'nearest' });
+  }, [selected]);
+  return row;
+}
+
+interface MenuOptionProps {
+  selected?: boolean;
+  /** The keyboard's highlight. */
+  active?: boolean;
+  label: ReactNode;
+  sub?: ReactNode;
+  trailing?: ReactNode;
+  onSelect?: () => void;
+  id?: string;
+}
+
+export const MenuOption = ({
+  selected = false,
+  active = false,
+  label,
+  sub,
+  trailing,
+  onSelect,
+  id,
+}: MenuOptionProps) => (
+  <button
+    type="button"
+    role="option"
+    ref={useSelectedIntoView<HTMLButtonElement>(active)}
+    id={id}
+    className={classes(
+      styles.option,
+      !!sub && styles.two,
+      active && styles.highlighted,
+      selected && styles.selected,
+    )}
+    aria-selected={selected}
+    onClick={onSelect}
+  >
+    {selected && <Check size={14} />}
+    <span className={styles.name}>{label}</span>
+    {trailing && <span className={styles.trailing}>{trailing}</span>}
+    {sub && <span className={styles.sub}>{sub}</span>}
+  </button>
+);

@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react';
+import { classes } from './classes.ts';
+import styles from './notes.module.css';
+
+interface CalloutProps {
+  tone: 'info' | 'ok' | 'warn' | 'danger';
+  /** "note" is for a place between lines, as in a diff. */
+  size?: 'md' | 'note';
+  children?: ReactNode;
+}
+
+export const Callout = ({ tone, size = 'md', children }: CalloutProps) => (
+  <div className={classes(styles.callout, styles[tone], size === 'note' && styles.note)}>{children}</div>
+);
+
+export const UPDATE_BOX_NOTE_TEXT = 'Update your box to use this';
+
+interface UpdateBoxNoteProps {
+  text?: string;
+  /** Takes the place of the note's own look. */
+  className?: string;
+}
+
+export const UpdateBoxNote = ({
+  text = UPDATE_BOX_NOTE_TEXT,
+  className = styles.update,
+}: UpdateBoxNoteProps) => (
+  <div role="note" className={className}>
+    {text}
+  </div>
+);

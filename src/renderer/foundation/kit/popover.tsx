@@ -1,0 +1,188 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { classes } from './classes.ts';
+import { firstFocusable, leavesByTab } from './focus-trap.ts';
+import { type Align, type Placed, type Placement, placeFloating } from './place-floating.ts';
+import styles from './popover.module.css';
+
+type ElementRef = RefObject<HTMLElement | null>;
+
+/** While active, a press outside both elements, or Escape anywhere, calls `onClose`. */
+export function useClickAway(
+  root: ElementRef,
+  active: boolean,
+  onClose: () => void,
+  second?: ElementRef,
+): void {
+  const onPress = useEffectEvent((event: Event) => {
+    const target = event.target as Node;
+    if (!root.current?.contains(target) && !second?.current?.contains(target)) onClose();
+  });
+  const onKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) onClose();
+  });
+  useEffect(() => {
+    if (!active) return;
+    const listening = new AbortController();
+    document.addEventListener('mousedown', event => onPress(event), {
+      capture: true,
+      signal: listening.signal,
+    });
+    document.addEventListener('keydown', event => onKey(event), listening);
+    return () => listening.abort();
+  }, [active]);
+}
+
+export interface PopoverProps {
+  open: boolean;
+  onClose: () => void;
+  anchorRef: ElementRef;
+  placement?: Placement;
+  align?: Align;
+  role?: string;
+  ariaLabel?: string;
+  id?: string;
+  hook?: string;
+  surfaceClassName?: string;
+  /** Place and level stay the popover's own. */
+  surfaceStyle?: CSSProperties;
+  /** Set to the surface. */
+  panelRef?: RefObject<HTMLDivElement | null>;
+  /** Sees every key pressed inside the surface first. */
+  onKeyDown?: (event: KeyboardEvent<HTMLDivElement>) => void;
+  children?: ReactNode;
+}
+
+/** A surface next to its anchor. Opening it leaves the focus where it is; Tab goes from the anchor into it and back. */
+export const Popover = ({ open, ...surface }: PopoverProps) =>
+  open && createPortal(<Surface {...surface} />, document.body);
+
+const MODAL = '[aria-modal="true"]';
+
+/** To the anchor, or to the control in it. */
+const focusAnchor = (anchor: HTMLElement | null) => ((anchor && firstFocusable(anchor)) ?? anchor)?.focus();
+
+function Surface({
+  onClose,
+  anchorRef,
+  placement = 'below',
+  align = 'end',
+  role = 'dialog',
+  ariaLabel,
+  id,
+  hook,
+  surfaceClassName,
+  surfaceStyle,
+  panelRef,
+  onKeyDown,
+  children,
+}: Omit<PopoverProps, 'open'>) {
+  const ownRef = useRef<HTMLDivElement>(null);
+  const surfaceRef = panelRef ?? ownRef;
+  const [placed, setPlaced] = useState<Placed & { inDialog: boolean }>();
+
+  const place = useEffectEvent(() => {
+    const anchor = anchorRef.current;
+    const surface = surfaceRef.current;
+    if (!anchor?.isConnected || !surface) return;
+    const { offsetWidth: width, offsetHeight: height } = surface;
+    const viewport = { width: window.innerWidth, height: window.innerHeight };
+    const next = placeFloating(anchor.getBoundingClientRect(), { width, height }, viewport, placement, align);
+    setPlaced(last =>
+      last?.top === next.top && last.left === next.left && last.side === next.side
+        ? last
+        : { ...next, inDialog: anchor.closest(MODAL) !== null },
+    );
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `place` reads them.
+  useLayoutEffect(() => place(), [placement, align]);
+  useEffect(() => {
+    const listening = new AbortController();
+    window.addEventListener('resize', () => place(), listening);
+    window.addEventListener('scroll', () => place(), {
+      capture: true,
+      passive: true,
+      signal: listening.signal,
+    });
+    const sizes = new ResizeObserver(() => place());
+    if (surfaceRef.current) sizes.observe(surfaceRef.current);
+    return () => {
+      listening.abort();
+      sizes.disconnect();
+    };
+  }, [surfaceRef]);
+
+  const closeByKey = useEffectEvent((event: Event) => {
+    event.preventDefault();
+    onClose();
+    focusAnchor(anchorRef.current);
+  });
+  useEffect(() => {
+    const anchor = anchorRef.current;
+    const listening = new AbortController();
+    // A dialog around the anchor would take the key for itself, so listen inside it.
+    const scope: EventTarget = anchor?.closest(MODAL) ?? document;
+    scope.addEventListener(
+      'keydown',
+      event => (event as globalThis.KeyboardEvent).key === 'Escape' && closeByKey(event),
+      listening,
+    );
+    anchor?.addEventListener(
+      'keydown',
+      event => {
+        const first =
+          event.key === 'Tab' && !event.shiftKey && surfaceRef.current && firstFocusable(surfaceRef.current);
+        if (!first) return;
+        event.preventDefault();
+        first.focus();
+      },
+      listening,
+    );
+    return () => listening.abort();
+  }, [anchorRef, surfaceRef]);
+  useClickAway(surfaceRef, true, onClose, anchorRef);
+
+  const onSurfaceKey = (event: KeyboardEvent<HTMLDivElement>) => {
+    onKeyDown?.(event);
+    if (event.key === 'Escape') {
+      event.stopPropagation();
+      if (!event.defaultPrevented) onClose();
+      focusAnchor(anchorRef.current);
+    } else if (event.key === 'Tab' && !event.defaultPrevented && leavesByTab(event, event.currentTarget)) {
+      event.preventDefault();
+      focusAnchor(anchorRef.current);
+    }
+  };
+
+  return (
+    // biome-ignore lint/a11y: the role is the owner's.
+    <div
+      ref={surfaceRef}
+      id={id}
+      role={role}
+      aria-label={ariaLabel}
+      className={classes(hook, surfaceClassName, styles.surface)}
+      style={{
+        ...surfaceStyle,
+        position: 'fixed',
+        top: placed?.top,
+        left: placed?.left,
+        zIndex: placed?.inDialog ? 'var(--level-dialog-popover)' : 'var(--level-popover)',
+      }}
+      data-side={placed?.side}
+      onKeyDown={onSurfaceKey}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import type { AriaAttributes } from 'react';
+import { classes } from './classes.ts';
+import { breloMark } from './mark.tsx';
+import styles from './progress.module.css';
+
+const SIZES = {
+  inline: { diameter: 24, stroke: 2 },
+  screen: { diameter: 92, stroke: 3 },
+};
+
+interface BreloLoaderProps {
+  size?: keyof typeof SIZES;
+  /** The accessible name; without one the loader is there for the eye only. */
+  label?: string;
+}
+
+export function BreloLoader({ size = 'inline', label }: BreloLoaderProps) {
+  const { diameter, stroke } = SIZES[size];
+  const outer = (diameter - stroke) / 2;
+  const mark = Math.round(diameter / 2);
+  const named = label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true };
+  return (
+    <span className={styles.loader} style={{ width: diameter, height: diameter }} {...named}>
+      <svg
+        className={styles.rings}
+        viewBox={`0 0 ${diameter} ${diameter}`}
+        strokeWidth={stroke}
+        aria-hidden="true"
+      >
+        <Ring className={styles.outer} centre={diameter / 2} radius={outer} arc={0.28} />
+        <Ring className={styles.inner} centre={diameter / 2} radius={0.78 * outer} arc={0.22} />
+      </svg>
+      <img src={breloMark} width={mark} height={mark} alt="" />
+    </span>
+  );
+}
+
+interface RingProps {
+  className?: string;
+  centre: number;
+  radius: number;
+  /** The share of the circle that is drawn. */
+  arc: number;
+}
+
+function Ring({ className, centre, radius, arc }: RingProps) {
+  const length = 2 * Math.PI * radius;
+  return (
+    <circle
+      className={className}
+      cx={centre}
+      cy={centre}
+      r={radius}
+      strokeDasharray={`${arc * length} ${(1 - arc) * length}`}
+    />
+  );
+}
+
+interface BarProps extends AriaAttributes {
+  /** The filled pieces, from the left, each a share of 1 and a colour of the theme. Without any the bar sweeps. */
+  parts?: readonly { share: number; color?: string }[];
+  size?: 'sm' | 'md';
+  role?: 'progressbar' | 'img';
+}
+
+export const Bar = ({ parts, size = 'sm', ...aria }: BarProps) => (
+  <span className={classes(styles.bar, size === 'md' && styles.md)} {...aria}>
+    {parts?.map(({ share, color }, index) => (
+      <i key={index} style={{ width: `${100 * share}%`, background: color }} />
+    )) ?? <i className={styles.sweep} />}
+  </span>
+);

@@ -1,0 +1,44 @@
+import { beforeEach, expect, test } from 'vitest';
+import { memoryStorage, replacePageStorage, writeText } from './page-storage.ts';
+import {
+  activeSessionKey,
+  appendPromptHistory,
+  delegateModelKey,
+  historyKey,
+  mergePromptHistory,
+  modeKey,
+  readPromptHistory,
+  readSavedActiveSession,
+  readSavedDelegateModel,
+  readSavedMode,
+} from './preferences.ts';
+
+beforeEach(() => replacePageStorage(memoryStorage()));
+
+const launchers = [{ id: 'vim' }];
+
+test.each([
+  [activeSessionKey, '{"project":"app","window":0}', readSavedActiveSession, { project: 'app', window: 0 }],
+  [activeSessionKey, '{"project":"app","window":1.5}', readSavedActiveSession, null],
+  [activeSessionKey, '{"project":"app","window":-1}', readSavedActiveSession, null],
+  [activeSessionKey, '{"project":7,"window":1}', readSavedActiveSession, null],
+  [activeSessionKey, '{"proj', readSavedActiveSession, null],
+  [delegateModelKey('app'), '{"providerID":"a"}', () => readSavedDelegateModel('app'), null],
+  [modeKey('s'), 'terminal', () => readSavedMode('s'), 'terminal'],
+  [modeKey('s'), 'tui:vim', () => readSavedMode('s', launchers), 'tui:vim'],
+  [modeKey('s'), 'tui:emacs', () => readSavedMode('s', launchers), 'chat'],
+  [modeKey('s'), 'tui:vim', () => readSavedMode('s'), 'chat'],
+  [historyKey('app', 0), '["a",7,"b"]', () => readPromptHistory('app', 0), ['a', 'b']],
+  [historyKey('app', 0), '{"a":1}', () => readPromptHistory('app', 0), []],
+])('%s holding %s reads as it should', (key, text, read, expected) => {
+  writeText(key, text);
+  expect(read()).toEqual(expected);
+});
+
+test('the prompt history keeps the last 200, each once in a row', () => {
+  for (const text of ['a', ' a ', 'b', 'a', '  ']) appendPromptHistory('app', 0, text);
+  expect(readPromptHistory('app', 0)).toEqual(['a', 'b', 'a']);
+  for (let n = 0; n < 198; n += 1) appendPromptHistory('app', 0, `prompt ${n}`);
+  expect([readPromptHistory('app', 0).length, readPromptHistory('app', 0)[0]]).toEqual([200, 'b']);
+  expect(mergePromptHistory(['a', 'b'], ['b', 'c', '', 'c', 'a'])).toEqual(['a', 'b', 'c', 'a']);
+});

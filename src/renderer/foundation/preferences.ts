@@ -1,0 +1,83 @@
+/** Small things that this device remembers and the box doesn't keep. Storage that fails gives the default. */
+import type { ModelRef } from '../../shared/config.ts';
+import { isObj } from '../rules/values.ts';
+import { readJson, readText, writeJson, writeText } from './page-storage.ts';
+
+const HISTORY_MAX = 200;
+
+export const activeSessionKey = 'brelo:lastActiveSession';
+export const planKey = (sessionId: string): string => `brelo:chat:${sessionId}:plan`;
+export const delegateModelKey = (projectKey: string): string => `brelo:delegate:${projectKey}:model`;
+export const modeKey = (sessionId: string): string => `brelo:session:${sessionId}:mode`;
+export const historyKey = (tmuxSession: string, windowIndex: number): string =>
+  `brelo:window:${tmuxSession}:${windowIndex}:history`;
+
+export interface SavedActiveSession {
+  project: string;
+  window: number;
+}
+
+export function readSavedActiveSession(): SavedActiveSession | null {
+  const saved = readJson(activeSessionKey);
+  if (!isObj(saved)) return null;
+  const { project, window } = saved;
+  const isSound = typeof project === 'string' && Number.isInteger(window) && (window as number) >= 0;
+  return isSound ? { project, window: window as number } : null;
+}
+
+export const writeSavedActiveSession = (session: SavedActiveSession | null): void =>
+  session ? writeJson(activeSessionKey, session) : writeText(activeSessionKey, null);
+
+export const readPlanSaved = (sessionId: string): boolean => readText(planKey(sessionId)) === '1';
+
+export const writePlanSaved = (sessionId: string, on: boolean): void =>
+  writeText(planKey(sessionId), on ? '1' : null);
+
+export function readSavedDelegateModel(projectKey: string): ModelRef | null {
+  const saved = readJson(delegateModelKey(projectKey));
+  const isModel = isObj(saved) && typeof saved.providerID === 'string' && typeof saved.modelID === 'string';
+  return isModel ? (saved as unknown as ModelRef) : null;
+}
+
+export const writeSavedDelegateModel = (projectKey: string, model: ModelRef | null): void =>
+  model ? writeJson(delegateModelKey(projectKey), model) : writeText(delegateModelKey(projectKey), null);
+
+/** How a session is shown: as a chat, as its terminal, or through one of the box's launchers. */
+export type SessionMode = 'chat' | 'terminal' | `tui:${string}`;
+
+export function readSavedMode(sessionId: string, launchers: { id: string }[] = []): SessionMode {
+  const saved = readText(modeKey(sessionId));
+  if (saved === 'terminal') return saved;
+  const launcher = launchers.find(({ id }) => saved === `tui:${id}`);
+  return launcher ? `tui:${launcher.id}` : 'chat';
+}
+
+export const writeSavedMode = (sessionId: string, mode: SessionMode): void =>
+  writeText(modeKey(sessionId), mode);
+
+export function readPromptHistory(tmuxSession: string, windowIndex: number | null | undefined): string[] {
+  if (!tmuxSession || windowIndex == null) return [];
+  const saved = readJson(historyKey(tmuxSession, windowIndex));
+  return Array.isArray(saved) ? saved.filter(item => typeof item === 'string') : [];
+}
+
+export function appendPromptHistory(
+  tmuxSession: string,
+  windowIndex: number | null | undefined,
+  text: string,
+): void {
+  const prompt = text.trim();
+  if (!tmuxSession || windowIndex == null || !prompt) return;
+  const held = readPromptHistory(tmuxSession, windowIndex);
+  if (held.at(-1) === prompt) return;
+  writeJson(historyKey(tmuxSession, windowIndex), [...held, prompt].slice(-HISTORY_MAX));
+}
+
+/** The stored prompts, then the transcript's, without blanks and without one that follows itself. */
+export function mergePromptHistory(stored: string[], transcript: string[]): string[] {
+  const merged: string[] = [];
+  for (const item of [...stored, ...transcript]) {
+    if (item && item !== merged.at(-1)) merged.push(item);
+  }
+  return merged;
+}

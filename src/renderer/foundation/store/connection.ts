@@ -1,0 +1,17 @@
+import type { Slice } from './slice.ts';
+
+export const createConnection: Slice<
+  | 'setConnectionState'
+  | 'setBoxCapabilities'
+  | 'setOpencodeRestartNeeded'
+  | 'setRunEpoch'
+  | 'beginRunConnection'
+> = set => ({
+  setConnectionState: connectionState => set({ connectionState }),
+  setBoxCapabilities: boxCapabilities => set({ boxCapabilities }),
+  setOpencodeRestartNeeded: opencodeRestartNeeded => set({ opencodeRestartNeeded }),
+  setRunEpoch: epoch =>
+    set(({ runEpoch }) => ({ runEpoch: runEpoch.epoch === epoch ? runEpoch : { ...runEpoch, epoch } })),
+  beginRunConnection: () =>
+    set(({ runEpoch }) => ({ runEpoch: { epoch: null, connGen: runEpoch.connGen + 1 } })),
+});

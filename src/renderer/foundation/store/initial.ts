@@ -1,0 +1,62 @@
+import type { ThemePreference } from '../../../shared/config.ts';
+import { mirrorOf } from './config-mirror.ts';
+import type { StoreFields } from './state.ts';
+
+/** Everything that comes from a box, as it is while there is none. */
+export const withoutBox = (theme: ThemePreference) =>
+  ({
+    ...mirrorOf({ theme }),
+    syncGen: null,
+    syncSeq: null,
+    boxStale: false,
+    projects: [],
+    activeProjectName: null,
+    activeWindowByProject: {},
+    recentWindows: [],
+    autoSubmitPrompt: null,
+    seedPrompt: null,
+    status: {},
+    sessionCost: {},
+    liveRunning: {},
+    windowStatusBySession: {},
+    jobs: {},
+    jobSkew: {},
+    usage: [],
+    accounts: [],
+    sessionSeats: {},
+    usageStopped: [],
+    lastLookedStopped: null,
+    chatMessages: {},
+    inlineMedia: {},
+    inlineWidgets: {},
+    agentFileToast: null,
+    boxIncompatible: false,
+    serverUpdatePrompt: null,
+    serverUpdateProgress: null,
+    boxCapabilities: { state: 'loading', ids: [], loadedOnce: false },
+    opencodeRestartNeeded: false,
+  }) satisfies Partial<StoreFields>;
+
+export const initialFields = (): StoreFields => ({
+  ...withoutBox('system'),
+  loaded: false,
+  onboardingForced: false,
+  pendingPairLink: null,
+  pairLinkError: null,
+  navSeq: 0,
+  drafts: [],
+  activeDraftId: null,
+  pendingScreenshots: [],
+  appToasts: [],
+  systemNotice: null,
+  updatePrompt: null,
+  updateTargets: [],
+  updatingTargetId: null,
+  targetUpdateErrors: {},
+  desktopDownloadPercent: null,
+  updateError: null,
+  connectionState: { state: 'idle' },
+  runEpoch: { epoch: null, connGen: 0 },
+  backgroundSyncing: false,
+  videoRenderNow: null,
+});

@@ -1,0 +1,89 @@
+import { windowPinId } from '../../rules/rail.ts';
+import { boxApi } from '../api.ts';
+import { writeSavedActiveSession } from '../preferences.ts';
+import { defaultWindow } from './selectors.ts';
+import type { Slice } from './slice.ts';
+import type { SessionDraft } from './state.ts';
+import { clearAttention } from './status-rules.ts';
+
+const RECENT_WINDOWS_MAX = 64;
+
+export const createNavigation: Slice<
+  | 'setActive'
+  | 'activateWindow'
+  | 'createDraft'
+  | 'updateDraft'
+  | 'dismissDraft'
+  | 'setActiveDraft'
+  | 'setAutoSubmitPrompt'
+  | 'setSeedPrompt'
+> = (set, get) => {
+  let draftSeq = 0;
+
+  return {
+    setActive(projectName, windowIndex) {
+      const { projects, activeWindowByProject } = get();
+      const project = projects.find(({ tmuxSession }) => tmuxSession === projectName);
+      const index = windowIndex ?? activeWindowByProject[projectName] ?? defaultWindow(project) ?? 0;
+      writeSavedActiveSession({ project: projectName, window: index });
+      const pinId = windowPinId(projectName, index);
+      set(state => ({
+        status: clearAttention(state.status, projectName, index),
+        recentWindows: [pinId, ...state.recentWindows.filter(id => id !== pinId)].slice(
+          0,
+          RECENT_WINDOWS_MAX,
+        ),
+        activeProjectName: projectName,
+        activeWindowByProject: { ...state.activeWindowByProject, [projectName]: index },
+        activeDraftId: null,
+        navSeq: state.navSeq + 1,
+      }));
+    },
+
+    async activateWindow(projectName, windowIndex) {
+      get().setActive(projectName, windowIndex);
+      return boxApi().tmuxSelectWindow({ sessionName: projectName, windowIndex });
+    },
+
+    createDraft(mode) {
+      draftSeq += 1;
+      const id = `draft-${draftSeq}`;
+      const isNewProject = mode === 'new-project';
+      set(state => {
+        const draft: SessionDraft = {
+          id,
+          mode,
+          cwd: isNewProject ? '~' : '',
+          wantWorktree: !isNewProject && state.worktreePerSession,
+          worktreeBranch: 'worktree',
+          model: state.defaultModel,
+          plan: false,
+          input: '',
+          scratch: false,
+          projectName: '',
+          scratchRoot: '',
+          attachments: [],
+        };
+        return { drafts: [...state.drafts, draft], activeDraftId: id, navSeq: state.navSeq + 1 };
+      });
+      return id;
+    },
+
+    updateDraft: (id, patch) =>
+      set(state => ({
+        drafts: state.drafts.map(draft => (draft.id === id ? { ...draft, ...patch } : draft)),
+      })),
+
+    dismissDraft: id =>
+      set(state => {
+        const drafts = state.drafts.filter(draft => draft.id !== id);
+        if (state.activeDraftId !== id) return { drafts };
+        const next = drafts.find(({ mode }) => mode === 'new-project') ?? drafts[0];
+        return { drafts, activeDraftId: next?.id ?? null };
+      }),
+
+    setActiveDraft: id => set(state => ({ activeDraftId: id, navSeq: state.navSeq + 1 })),
+    setAutoSubmitPrompt: autoSubmitPrompt => set({ autoSubmitPrompt }),
+    setSeedPrompt: seedPrompt => set({ seedPrompt }),
+  };
+};

@@ -1,0 +1,35 @@
+import type { AppConfig } from '../../../shared/config.ts';
+import type { Project } from '../../../shared/workspace.ts';
+import type { StoreFields } from './state.ts';
+
+/** "Now" in milliseconds, as the page's clock tells it. */
+export const pageNow = (state: Pick<StoreFields, 'videoRenderNow'>): number =>
+  state.videoRenderNow ?? Date.now();
+
+/** The window that stands for a project until the user picks one: the multiplexer's own, else the first. */
+export const defaultWindow = (project: Project | undefined): number | undefined =>
+  (project?.windows.find(window => window.active) ?? project?.windows[0])?.index;
+
+/** What the choice between onboarding and the box client reads. A new record each time: compare shallowly. */
+export function configSnapshot(state: StoreFields): AppConfig {
+  const { serverUrl, boxId, boxToken, onboardingSkipped, defaultModel, projects } = state;
+  return {
+    serverUrl,
+    boxId,
+    boxToken,
+    onboardingSkipped,
+    ...(defaultModel && { defaultModel }),
+    projects: projects.map(({ tmuxSession, defaultCwd }) => ({ tmuxSession, defaultCwd })),
+  };
+}
+
+/** The window that the user has before them. A new record each time: compare shallowly. */
+export function activeSession(
+  state: Pick<StoreFields, 'projects' | 'activeProjectName' | 'activeWindowByProject'>,
+): { projectName: string; windowIndex: number } | null {
+  const project = state.projects.find(({ tmuxSession }) => tmuxSession === state.activeProjectName);
+  const first = defaultWindow(project);
+  if (!project || first === undefined) return null;
+  const projectName = project.tmuxSession;
+  return { projectName, windowIndex: state.activeWindowByProject[projectName] ?? first };
+}

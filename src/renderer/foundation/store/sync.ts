@@ -1,0 +1,118 @@
+import type { AppConfig } from '../../../shared/config.ts';
+import type { Project } from '../../../shared/workspace.ts';
+import { keepSame, keepSameByKey } from '../../rules/keep-same.ts';
+import { boxApi, installedApi } from '../api.ts';
+import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
+import { readSavedActiveSession } from '../preferences.ts';
+import { applyTheme } from '../theme/theme.ts';
+import { mirrorOf } from './config-mirror.ts';
+import { withoutBox } from './initial.ts';
+import { defaultWindow } from './selectors.ts';
+import type { Slice } from './slice.ts';
+import { forgetSnapshot, noteReceived, schedulePersist } from './snapshot.ts';
+import type { SessionDraft, StoreFields } from './state.ts';
+
+/** This page's own pairing wins over the copy that the box keeps. */
+export const mergeLocalPairing = (config: AppConfig): AppConfig => ({
+  ...config,
+  serverUrl: savedServer() || config.serverUrl,
+  boxToken: clientToken() ?? config.boxToken,
+});
+
+/** Words, files or a send under way: nothing that may vanish because a list arrived. */
+const holdsWork = ({ submitting, input, attachments }: SessionDraft): boolean =>
+  submitting === true || input.trim() !== '' || attachments.length > 0;
+
+const hasWindow = (project: Project | undefined, index: number | undefined): index is number =>
+  project?.windows.some(window => window.index === index) ?? false;
+
+/** The new list with the project and the windows that are shown in it. */
+function placeProjects(state: StoreFields, next: Project[]): Partial<StoreFields> {
+  const projects = keepSameByKey(state.projects, next, project => project.tmuxSession);
+  const byName = new Map(projects.map(project => [project.tmuxSession, project]));
+
+  let active = state.activeProjectName;
+  let restored: number | undefined;
+  if (active === null || !byName.has(active)) {
+    const saved = readSavedActiveSession();
+    const canRestore = saved !== null && hasWindow(byName.get(saved.project), saved.window);
+    active = canRestore ? saved.project : (projects[0]?.tmuxSession ?? null);
+    restored = canRestore ? saved.window : undefined;
+  }
+
+  const windows = projects.map(project => {
+    const name = project.tmuxSession;
+    const remembered = (name === active ? restored : undefined) ?? state.activeWindowByProject[name];
+    return [name, hasWindow(project, remembered) ? remembered : (defaultWindow(project) ?? 0)];
+  });
+
+  return {
+    projects,
+    activeProjectName: active,
+    activeWindowByProject: keepSame(state.activeWindowByProject, Object.fromEntries(windows)),
+  };
+}
+
+/** The draft that the shell opens while there are no projects goes once there are some. */
+function draftsAfterFirstProject({ drafts, activeDraftId }: StoreFields): Partial<StoreFields> {
+  const kept = drafts.filter(holdsWork);
+  return { drafts: kept, activeDraftId: kept.some(({ id }) => id === activeDraftId) ? activeDraftId : null };
+}
+
+export const createSync: Slice<
+  'refresh' | 'applySyncPayload' | 'applyConfig' | 'applyPairing' | 'clearPairing' | 'applyProjects'
+> = (set, get) => {
+  /** Goes up when the box changes: what the one before still answers no longer counts. */
+  let pairing = 0;
+
+  return {
+    async refresh() {
+      const asked = pairing;
+      if (installedApi().syncSnapshot) {
+        const { syncSeq, syncGen } = get();
+        const payload = await boxApi().syncSnapshot({
+          ...(syncSeq !== null && { sinceSeq: syncSeq }),
+          ...(syncGen !== null && { sinceGen: syncGen }),
+        });
+        if (asked === pairing) get().applySyncPayload(payload);
+      } else {
+        const config = await boxApi().configGet();
+        if (asked === pairing) get().applyConfig(config);
+      }
+    },
+
+    applySyncPayload({ gen, seq, changed }) {
+      const { syncGen, syncSeq } = get();
+      if (gen === syncGen && (syncSeq === null || seq <= syncSeq)) return;
+      noteReceived(changed);
+      if (changed.config) get().applyConfig(mergeLocalPairing(changed.config));
+      if (changed.projects) get().applyProjects(changed.projects);
+      set({ syncGen: gen, syncSeq: seq, ...('stale' in changed && { boxStale: Boolean(changed.stale) }) });
+      schedulePersist(get);
+    },
+
+    applyConfig(config) {
+      const mirror = mirrorOf(config);
+      set(state => ({ ...keepSame(state, mirror), loaded: true }));
+      applyTheme(mirror.theme);
+    },
+
+    applyPairing({ serverUrl, boxId, boxToken }) {
+      pairing += 1;
+      set({ serverUrl, boxId, boxToken });
+    },
+
+    clearPairing() {
+      pairing += 1;
+      forgetCredentials();
+      forgetSnapshot();
+      set(({ theme }) => withoutBox(theme));
+    },
+
+    applyProjects: projects =>
+      set(state => ({
+        ...(state.projects.length === 0 && projects.length > 0 && draftsAfterFirstProject(state)),
+        ...placeProjects(state, projects),
+      })),
+  };
+};

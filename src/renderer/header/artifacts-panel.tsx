@@ -1,0 +1,2 @@
+/** The place of what a session has produced, beside its chat. */
+export const ArtifactsPanel = (_props: { sessionId: string; cwd: string; open: boolean }) => null;

@@ -1,0 +1,61 @@
+/** The page starts here: it settles on what it talks to, shows what it still knows, and draws. */
+import './foundation/theme/base.css';
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { BreloPreload } from '../shared/bridge.ts';
+import { desktopHttpClientSeed } from '../shared/transport.ts';
+import { installHttpTransport } from './box/pairing.ts';
+import { setWindowApi } from './foundation/api.ts';
+import { getBreloPreload } from './foundation/bridge.ts';
+import { dropStoredToken } from './foundation/credentials.ts';
+import { initRendererLogging } from './foundation/log.ts';
+import { loadPersistedSnapshot } from './foundation/store/store.ts';
+import { applyTheme } from './foundation/theme/theme.ts';
+import { App } from './shell/app.tsx';
+
+const isDemoMode = new URLSearchParams(location.search).has('demo');
+
+function draw(): void {
+  const root = document.getElementById('root');
+  if (!root) throw new Error('The page has no place to draw in.');
+  createRoot(root).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
+}
+
+async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<void> {
+  try {
+    const config = await bridge.configGet?.();
+    applyTheme(themeOf(config?.theme));
+    const seed = desktopHttpClientSeed(config);
+    if (!seed) return;
+    installHttpTransport(seed);
+    loadPersistedSnapshot(config?.boxId);
+  } catch (error) {
+    console.warn('[vrl] configGet failed at entry:', error);
+    applyTheme('system');
+  }
+}
+
+const themeOf = (value: unknown) => (value === 'light' || value === 'dark' ? value : 'system');
+
+async function boot(): Promise<void> {
+  dropStoredToken();
+  if (isDemoMode) {
+    applyTheme();
+    document.body.textContent = 'The demo is not part of this version yet.';
+    return;
+  }
+  const bridge = getBreloPreload();
+  if (bridge) {
+    // Its members are the host's own operations; the rest is missing until a box is paired.
+    setWindowApi({ ...bridge, getClientVersion: bridge.clientVersion });
+    await chooseDesktopTransport(bridge);
+    void initRendererLogging('desktop');
+  }
+  draw();
+}
+
+void boot();

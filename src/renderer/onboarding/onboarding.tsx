@@ -1,0 +1,2 @@
+/** Pairs this desktop with a box. */
+export const Onboarding = (_props: { onDone: () => void }) => null;

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { backgroundRequested, overlaySegments, type SlashToken, splitSlashText } from './commands.ts';
+
+test.each([
+  ['/review', { name: 'review', args: '' }],
+  ['/review  main\nand dev', { name: 'review', args: 'main\nand dev' }],
+  ['/ review', null],
+  ['review', null],
+])('%j is the command %o', (text, command) => expect(splitSlashText(text)).toEqual(command));
+
+const token: SlashToken = { kind: 'opencode', name: 'go', end: 3, alwaysBackground: false };
+
+test('the command word is set apart from the rest', () => {
+  expect(overlaySegments('/go on', token)).toEqual([
+    { text: '/go', command: true },
+    { text: ' on', command: false },
+  ]);
+  expect(overlaySegments('/go', token)).toHaveLength(1);
+});
+
+test.each([
+  [token, false, false],
+  [token, true, true],
+  [{ ...token, alwaysBackground: true }, false, true],
+  [{ ...token, kind: 'brelo' as const }, true, false],
+  [null, true, false],
+])('in the background, case %#', (given, switchOn, background) =>
+  expect(backgroundRequested(given, switchOn)).toBe(background),
+);

@@ -1,0 +1,116 @@
+/** Sizes, ages, durations, times and counts as the short texts that rows, chips and footers show. */
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+const twoDigits = (n: number): string => String(n).padStart(2, '0');
+
+/** One decimal, halves up, and none when it is zero: "1.5", "2". */
+const oneDecimal = (n: number): string => String(Math.round(n * 10) / 10);
+
+export function formatBytes(bytes: number): string {
+  if (!Number.isFinite(bytes) || bytes <= 0) return '';
+  if (bytes < 1024) return `${bytes} B`;
+  const units = ['KB', 'MB', 'GB', 'TB'];
+  let value = bytes / 1024;
+  let unit = 0;
+  while (value >= 1024 && unit < units.length - 1) {
+    value /= 1024;
+    unit += 1;
+  }
+  return `${value < 10 ? oneDecimal(value) : Math.round(value)} ${units[unit]}`;
+}
+
+export function formatAge(elapsedMs: number): string {
+  if (!Number.isFinite(elapsedMs) || elapsedMs < MINUTE) return 'now';
+  if (elapsedMs < HOUR) return `${Math.floor(elapsedMs / MINUTE)}m`;
+  if (elapsedMs < DAY) return `${Math.floor(elapsedMs / HOUR)}h`;
+  return `${Math.floor(elapsedMs / DAY)}d`;
+}
+
+function clockParts(ms: number) {
+  const seconds = Math.round(ms / SECOND);
+  return { h: Math.floor(seconds / 3600), m: Math.floor(seconds / 60) % 60, s: seconds % 60 };
+}
+
+/** The largest unit, with the minutes after hours: "45s", "12m", "1h5m". */
+export function formatTimerDuration(ms: number): string {
+  if (!Number.isFinite(ms) || ms <= 0) return '0s';
+  const { h, m, s } = clockParts(ms);
+  if (h) return m ? `${h}h${m}m` : `${h}h`;
+  return m ? `${m}m` : `${s}s`;
+}
+
+/** Down to the second: "1h0m12s". */
+export function formatDuration(ms: number): string {
+  if (!(ms >= SECOND)) return '<1s';
+  const { h, m, s } = clockParts(ms);
+  if (h) return `${h}h${m}m${s}s`;
+  return m ? `${m}m${s}s` : `${s}s`;
+}
+
+export function formatEta(ms: number | null | undefined): string | null {
+  if (ms == null || !Number.isFinite(ms) || ms <= 0) return null;
+  const minutes = Math.max(1, Math.round(ms / MINUTE));
+  const h = Math.floor(minutes / 60);
+  const m = minutes % 60;
+  if (!h) return `~${m}m`;
+  return m ? `~${h}h ${m}m` : `~${h}h`;
+}
+
+/** Whole hours until then, at least one: "5h". */
+export function expiryLabel(expiresAt: number | null | undefined, now: number): string {
+  if (expiresAt == null || !Number.isFinite(expiresAt) || expiresAt <= now) return '';
+  return `${Math.max(1, Math.floor((expiresAt - now) / HOUR))}h`;
+}
+
+const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
+
+/** When a limit resets, in the user's locale: today, this week, later. */
+export const RESET_TIME_FMT = new Intl.DateTimeFormat(undefined, CLOCK);
+export const RESET_DAY_TIME_FMT = new Intl.DateTimeFormat(undefined, { weekday: 'short', ...CLOCK });
+export const RESET_DATE_TIME_FMT = new Intl.DateTimeFormat(undefined, {
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  ...CLOCK,
+});
+
+/** "09:05", or nothing for what is no time. */
+export function formatClockTime(ms: number | null | undefined): string {
+  const date = new Date(ms ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? '' : `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+}
+
+const MONTH_DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
+
+/** A chart's tick: "14:00" between hours, else "Mar 7". */
+export const tickLabel = (ms: number, bucket: string): string =>
+  bucket === 'hour' ? `${twoDigits(new Date(ms).getHours())}:00` : MONTH_DAY.format(ms);
+
+const thousands = (n: number): string => `${n < 100_000 ? oneDecimal(n / 1000) : Math.round(n / 1000)}k`;
+
+export function formatTokenCount(n: number): string {
+  if (n < 1000) return String(n);
+  return n < 1_000_000 ? thousands(n) : `${oneDecimal(n / 1_000_000)}M`;
+}
+
+export const formatTokens = (n: number): string => `${n < 1000 ? n : thousands(n)} tokens`;
+
+export function formatUsdEstimate(usd: unknown): string | null {
+  if (typeof usd !== 'number' || !Number.isFinite(usd) || usd < 0) return null;
+  return usd > 0 && usd < 0.01 ? '<$0.01' : `$${usd.toFixed(2)}`;
+}
+
+/** The ending of a number's ordinal: 1st, 2nd, 11th. */
+export const ordinal = (n: number): string =>
+  n % 100 >= 11 && n % 100 <= 13 ? 'th' : (['th', 'st', 'nd', 'rd'][n % 10] ?? 'th');
+
+/** An identifier as words: "max_output-tokens" reads "Max Output Tokens". */
+export const titleCase = (identifier: string): string =>
+  identifier
+    .split(/[-_]/)
+    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ');

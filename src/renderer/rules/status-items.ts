@@ -1,0 +1,33 @@
+/** Which of the session header's items show, and which go into its overflow menu. */
+
+interface StatusItem {
+  id: string;
+  /** The higher, the longer it stays. */
+  priority: number;
+}
+
+/** Items of this priority or more never leave the header by themselves. */
+export const STATUS_NEVER_AUTO_HIDE = 80;
+/** Widths in pixels, and the priority that goes below the wider one. */
+export const STATUS_CUT_560 = 560;
+export const STATUS_CUT_420 = 420;
+export const STATUS_CUT_HIDE_BELOW_560 = 60;
+
+export function overflowFor({ priority }: Pick<StatusItem, 'priority'>, containerWidth: number): boolean {
+  if (priority >= STATUS_NEVER_AUTO_HIDE || containerWidth >= STATUS_CUT_560) return false;
+  return containerWidth < STATUS_CUT_420
+    ? priority <= STATUS_CUT_HIDE_BELOW_560
+    : priority < STATUS_CUT_HIDE_BELOW_560;
+}
+
+export function selectStatusItems<I extends StatusItem>(
+  items: readonly I[],
+  containerWidth: number,
+  hiddenIds: readonly string[],
+): { visible: I[]; overflow: I[] } {
+  const wanted = items.filter(({ id }) => !hiddenIds.includes(id));
+  return {
+    visible: wanted.filter(item => !overflowFor(item, containerWidth)),
+    overflow: wanted.filter(item => overflowFor(item, containerWidth)),
+  };
+}

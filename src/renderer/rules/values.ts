@@ -1,0 +1,29 @@
+/** Readers for what a newer or older box may send in another shape. */
+
+export const isObj = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The record, or an empty one for anything else. */
+export const recordOf = (value: unknown): Record<string, unknown> => (isObj(value) ? value : {});
+
+export const isFiniteNum = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value);
+
+export const numOrNull = (value: unknown): number | null => (isFiniteNum(value) ? value : null);
+
+/** The text as it is, unless it is blank. */
+export const strOrNull = (value: unknown): string | null =>
+  typeof value === 'string' && value.trim() !== '' ? value : null;
+
+export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** What a failure says for itself, or "". */
+export const messageOf = (error: unknown): string => {
+  const message = error instanceof Error || isObj(error) ? error.message : error;
+  return typeof message === 'string' ? message : '';
+};
+
+export function describeError(error: unknown, fallback: string): string {
+  const message = messageOf(error);
+  return message ? `${fallback}: ${message}` : fallback;
+}

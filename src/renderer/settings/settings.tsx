@@ -1,0 +1,16 @@
+import type { UpdateTarget } from '../../shared/box-services.ts';
+import type { SettingsSection } from '../foundation/page-events.ts';
+
+export interface SettingsProps {
+  onClose: () => void;
+  initialSection: SettingsSection;
+  busy: boolean;
+  desktopRestarting: boolean;
+  onUpdateServer: () => void;
+  onUpdateDesktop: () => void;
+  onUpdateTool: (target: UpdateTarget) => void;
+  onShowWhatsNew: (entry: { version: string }) => void;
+}
+
+/** The settings' place above the window. */
+export const Settings = (_props: SettingsProps) => null;

@@ -1,0 +1,55 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { LauncherRow } from '../../shared/box-calls.ts';
+import { installedApi } from '../foundation/api.ts';
+import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/preferences.ts';
+import { type ActiveWindow, registerMountedTerminal, type TerminalMounts } from './modes.ts';
+
+const NO_LAUNCHERS: LauncherRow[] = [];
+
+/** The agents that the box can start in a terminal now; asked anew for each chat. */
+function useLaunchers(activeSessionId: string | null): LauncherRow[] {
+  const [launchers, setLaunchers] = useState(NO_LAUNCHERS);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each chat asks for itself.
+  useEffect(() => {
+    let current = true;
+    const keep = (rows: LauncherRow[] | null) => {
+      if (current) setLaunchers(rows?.length ? rows : NO_LAUNCHERS);
+    };
+    installedApi()
+      .launchersList?.()
+      .then(keep, () => keep(null));
+    return () => {
+      current = false;
+    };
+  }, [activeSessionId]);
+  return launchers;
+}
+
+/** How the active window is looked at: as a chat, in a terminal, or in an agent's own terminal. */
+export function useSessionMode(active: ActiveWindow | null) {
+  const activeSessionId = active?.window.opencodeSessionId ?? null;
+  const launchers = useLaunchers(activeSessionId);
+  const [chosen, setChosen] = useState<{ sessionId: string; mode: SessionMode } | null>(null);
+  const [mounts, setMounts] = useState<TerminalMounts>(() => new Map());
+
+  const mode = useMemo<SessionMode>(() => {
+    if (!active) return 'chat';
+    if (!activeSessionId) return 'terminal';
+    return chosen?.sessionId === activeSessionId ? chosen.mode : readSavedMode(activeSessionId, launchers);
+  }, [active, activeSessionId, chosen, launchers]);
+
+  useEffect(() => {
+    if (active) setMounts(held => registerMountedTerminal(held, active, mode));
+  }, [active, mode]);
+
+  const setMode = useCallback(
+    (next: SessionMode) => {
+      if (!activeSessionId) return;
+      writeSavedMode(activeSessionId, next);
+      setChosen({ sessionId: activeSessionId, mode: next });
+    },
+    [activeSessionId],
+  );
+
+  return { mode, setMode, launchers, mounts };
+}

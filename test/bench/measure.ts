@@ -1,0 +1,20 @@
+import { expect } from 'vitest';
+
+/** Warm-up rounds are for the engine, which compiles what runs often. */
+const WARM_UP = 300;
+const ROUNDS = 1500;
+
+/** Prints what one step takes, and fails when it takes longer than it may. */
+export function measure(name: string, limitMs: number, step: () => void): void {
+  const times: number[] = [];
+  for (let round = 0; round < WARM_UP + ROUNDS; round += 1) {
+    const start = performance.now();
+    step();
+    if (round >= WARM_UP) times.push(performance.now() - start);
+  }
+  times.sort((a, b) => a - b);
+  const at = (share: number): number => times[Math.floor(times.length * share)] ?? Number.NaN;
+  const figures = `median ${at(0.5).toFixed(3)} ms, 95 of 100 within ${at(0.95).toFixed(3)} ms`;
+  console.log(`${name}: ${figures} (may take ${limitMs} ms)`);
+  expect(at(0.5), name).toBeLessThan(limitMs);
+}

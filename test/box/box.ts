@@ -1,0 +1,280 @@
+/**
+ * A box for development and tests: a real server on a loopback port that speaks as a box does.
+ *
+ *     const box = await startBox({ fixture: workday });
+ *     const { serverUrl, boxToken } = box.pair();
+ */
+import type { BusEnvelope } from '../../src/shared/events.ts';
+import { accounts } from './accounts.ts';
+import { Agents } from './agents.ts';
+import { chat } from './chat.ts';
+import { Pairing } from './claim.ts';
+import { answered, Controls, type RecordedCall, type RpcAnswer, refused } from './controls.ts';
+import { BoxCore, type Family, type PathRequest, type Paths } from './core.ts';
+import { files } from './files.ts';
+import { HostDesk } from './host.ts';
+import { jobs } from './jobs.ts';
+import { Line, type LineReply, type LineRequest } from './line.ts';
+import { models } from './models.ts';
+import type { Step } from './script.ts';
+import { services } from './services.ts';
+import type { BoxState } from './state.ts';
+import { Upkeep } from './upgrade.ts';
+import { workspace } from './workspace.ts';
+
+/** Fills a new box before it opens. */
+export type Fixture = (agents: Agents) => void;
+
+export interface BoxOptions {
+  fixture?: Fixture;
+  /** By default any free one. */
+  port?: number;
+  /** How fast scripted turns go: 1 is an agent's pace, 0 (the default) leaves every pause out. */
+  pace?: number;
+  /** Sends cross-origin headers, which a real box may not do. */
+  crossOrigin?: boolean;
+  /** Behaves like a box from before capabilities. */
+  old?: boolean;
+  /** The pairing code may be claimed more than once. */
+  reusableCode?: boolean;
+  heartbeatMs?: number;
+}
+
+/** Channels that boxes from before capabilities don't know. */
+const NEWER_CHANNELS = new Set([
+  'opencode:open-stream',
+  'opencode:close-stream',
+  'model-prefs:get',
+  'model-prefs:set',
+  'model-prefs:seed',
+  'handoff:list',
+  'serve-page:list',
+  'outbox:list',
+  'sessions:close-preview',
+  'sessions:close',
+  'sessions:materialize',
+  'sessions:window-status',
+  'delegate:job-for-session',
+  'opencode:inbox-cancel',
+  'opencode:inbox-set-delivery',
+  'models:picker',
+  'accounts:row-states',
+  'server:changelog',
+]);
+
+const json = (status: number, body: unknown, headers = {}): LineReply => ({
+  status,
+  headers: { 'content-type': 'application/json', ...headers },
+  body: JSON.stringify(body ?? null),
+});
+
+const parse = (body: Buffer): Record<string, unknown> => {
+  try {
+    const value = JSON.parse(body.toString('utf8'));
+    return typeof value === 'object' && value !== null ? value : {};
+  } catch {
+    return {};
+  }
+};
+
+/** Finds the answer for a method and path, and what stands in the place of `:id`. */
+function matchPath(paths: Paths, method: string, pathname: string) {
+  const asked = pathname.split('/');
+  for (const [key, handler] of Object.entries(paths)) {
+    const [ownMethod, path = ''] = key.split(' ');
+    const own = path.split('/');
+    if (ownMethod !== method && !(method === 'HEAD' && ownMethod === 'GET')) continue;
+    if (own.length !== asked.length || own.some((part, i) => part !== ':id' && part !== asked[i])) continue;
+    return { handler, id: decodeURIComponent(asked[own.indexOf(':id')] ?? '') };
+  }
+}
+
+export class TestBox extends Controls {
+  readonly core: BoxCore;
+  readonly agents: Agents;
+  readonly pairing: Pairing;
+  /** Updates and the major upgrade. */
+  readonly upkeep: Upkeep;
+  /** What the desktop's host process reports and runs. */
+  readonly host: HostDesk;
+  /** Requests on paths beside the calls, such as "POST /api/upload". */
+  readonly requests: { name: string; json: Record<string, unknown>; at: number }[] = [];
+  private readonly line: Line;
+  private readonly family: Required<Family>;
+
+  constructor(options: BoxOptions) {
+    super();
+    this.core = new BoxCore(options.pace ?? 0);
+    this.core.old = options.old ?? false;
+    this.agents = new Agents(this.core);
+    this.pairing = new Pairing(options.reusableCode ?? false);
+    this.upkeep = new Upkeep(this.core, () => this.restart());
+    this.host = new HostDesk(this.core);
+    const families: Family[] = [
+      this.pairing.family(),
+      this.upkeep.family(),
+      this.host.family(),
+      workspace(this.agents),
+      chat(this.agents),
+      jobs(this.agents),
+      files(this.core),
+      models(this.core),
+      accounts(this.core),
+      services(this.core),
+    ];
+    this.family = {
+      calls: Object.assign({}, ...families.map(({ calls }) => calls)),
+      paths: Object.assign({}, ...families.map(({ paths }) => paths)),
+    };
+    this.line = new Line({
+      ...(options.port !== undefined && { port: options.port }),
+      crossOrigin: options.crossOrigin ?? false,
+      heartbeatMs: options.heartbeatMs ?? 10_000,
+      answer: request => this.respond(request),
+      admit: token => {
+        if (this.upkeep.restarting) return 502;
+        return token !== null && this.pairing.tokens.has(token) ? 200 : 401;
+      },
+      greeting: () => this.runningSet(),
+    });
+    this.core.deliver = frame => this.line.send(frame);
+    options.fixture?.(this.agents);
+  }
+
+  get state(): BoxState {
+    return this.core.state;
+  }
+
+  get url(): string {
+    return `http://127.0.0.1:${this.line.port}`;
+  }
+
+  get pairingCode(): string {
+    return this.pairing.code;
+  }
+
+  /** A pairing as a claim would have made it. */
+  pair() {
+    return { serverUrl: this.url, boxId: this.pairing.boxId, boxToken: this.pairing.newToken() };
+  }
+
+  /** Scripts the next prompt's turn, whatever it says. */
+  script(steps: Step[]) {
+    this.agents.next.push(steps);
+  }
+
+  /** Lets a script go on that waits at this `hold`. */
+  release(name: string) {
+    this.agents.release(name);
+  }
+
+  push(frame: BusEnvelope) {
+    this.line.send(frame);
+  }
+
+  /** How many event sockets and streams are open. */
+  get listeners(): number {
+    return this.line.listening;
+  }
+
+  dropSockets() {
+    this.line.drop();
+  }
+
+  /** The open sockets stay open and say nothing any more. */
+  silenceSockets() {
+    this.line.silence();
+  }
+
+  async goOffline() {
+    await this.line.close();
+  }
+
+  async comeBack() {
+    await this.line.open();
+  }
+
+  /** A new run of the box: sockets drop, and no number from before counts. The agents work on. */
+  restart() {
+    this.core.newRun();
+    this.line.drop();
+  }
+
+  /** Knows no capabilities any more, nor the channels that came with them. */
+  behaveOld(old = true) {
+    this.core.old = old;
+  }
+
+  /** Takes every token away, as when a device is removed on the box. */
+  revokeTokens() {
+    this.pairing.tokens.clear();
+    this.line.drop();
+  }
+
+  async stop() {
+    this.agents.stopAll();
+    await this.line.close();
+  }
+
+  async start(): Promise<this> {
+    await this.line.open();
+    return this;
+  }
+
+  private runningSet(): BusEnvelope {
+    const running = [...this.state.sessions.values()].filter(session => session.running);
+    const sessions = running.map(({ id }) => ({ sessionId: id }));
+    return { kind: 'runningSet', payload: { epoch: this.core.epoch, sessions } };
+  }
+
+  private async respond(request: LineRequest): Promise<LineReply | null> {
+    const { method, url, token } = request;
+    if (this.upkeep.restarting) return json(502, { error: 'bad gateway' });
+    const open = url.pathname.startsWith('/auth/');
+    if (!open && !(token !== null && this.pairing.tokens.has(token)))
+      return json(401, { error: 'authentication required' });
+    if (method === 'POST' && url.pathname.startsWith('/rpc/')) {
+      if (this.upkeep.upgrading) return json(503, { upgrade: true });
+      const reply = await this.call(
+        decodeURIComponent(url.pathname.slice('/rpc/'.length)),
+        parse(request.body).args,
+      );
+      return reply && { ...reply, headers: { 'content-type': 'application/json' } };
+    }
+    return this.path(request);
+  }
+
+  private call(channel: string, args: unknown): Promise<RpcAnswer> {
+    const call: RecordedCall = { channel, args: Array.isArray(args) ? args : [], at: Date.now() };
+    return this.run(call, async () => {
+      const handler = (this.family.calls as Record<string, ((...args: unknown[]) => unknown) | undefined>)[
+        channel
+      ];
+      if (!handler || (this.core.old && NEWER_CHANNELS.has(channel)))
+        return refused(`unknown rpc channel ${channel}`, 404);
+      try {
+        return answered(await handler(...call.args.map(arg => arg ?? undefined)));
+      } catch (error) {
+        return refused(error instanceof Error ? error.message : String(error));
+      }
+    });
+  }
+
+  private async path({ method, url, headers, token, body }: LineRequest): Promise<LineReply> {
+    const found = matchPath(this.family.paths, method, url.pathname);
+    const asked: PathRequest = {
+      id: found?.id ?? '',
+      query: url.searchParams,
+      headers,
+      token,
+      bytes: body,
+      json: parse(body),
+    };
+    this.requests.push({ name: `${method} ${url.pathname}`, json: asked.json, at: Date.now() });
+    if (!found) return json(404, { error: 'not found' });
+    const { status = 200, bytes, headers: own, json: value } = await found.handler(asked);
+    return bytes ? { status, headers: { ...own }, body: bytes } : json(status, value, own);
+  }
+}
+
+export const startBox = (options: BoxOptions = {}): Promise<TestBox> => new TestBox(options).start();
