@@ -4,8 +4,9 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findBrowser, findOnPath } from '../src/desktop/chromium/find-browser.mjs';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -58,33 +59,6 @@ export function ensureBuilt() {
   run(process.execPath, [join(root, 'scripts', 'build.mjs')]);
   mkdirSync(join(root, 'dist'), { recursive: true });
   writeFileSync(stamp, wanted);
-}
-
-const BROWSERS = {
-  linux: ['chromium', 'google-chrome', 'google-chrome-stable', 'chromium-browser', 'microsoft-edge'],
-  darwin: [
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-  ],
-  win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap(base =>
-    ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'].map(
-      path => `${process.env[base]}\\${path}`,
-    ),
-  ),
-};
-
-export function findOnPath(name) {
-  if (name.includes('/') || name.includes('\\')) return existsSync(name) ? name : undefined;
-  return (process.env.PATH ?? '')
-    .split(delimiter)
-    .map(folder => join(folder, name))
-    .find(existsSync);
-}
-
-export function findBrowser() {
-  if (process.env.BRELO_BROWSER) return process.env.BRELO_BROWSER;
-  return (BROWSERS[process.platform] ?? BROWSERS.linux).map(findOnPath).find(Boolean);
 }
 
 /** Installs a Debian package when this is Debian and we may; says whether it did. */

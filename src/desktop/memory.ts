@@ -9,20 +9,7 @@ import type {
   Updater,
   WindowOptions,
 } from './api.ts';
-
-/** A set of callbacks that hands out its own way back. */
-export class Listeners<Payload = void> {
-  private readonly set = new Set<(payload: Payload) => void>();
-
-  add(callback: (payload: Payload) => void): Stop {
-    this.set.add(callback);
-    return () => this.set.delete(callback);
-  }
-
-  tell(payload: Payload): void {
-    for (const callback of [...this.set]) callback(payload);
-  }
-}
+import { Listeners } from './listeners.ts';
 
 export class MemoryWindow implements ShellWindow {
   loading = true;

@@ -1,17 +1,38 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startTestHost, temporaryFolder } from './test-host.ts';
+import { MemoryShell, type MemoryWindow } from '../desktop/memory.ts';
+import type { ServiceContext } from './context.ts';
+import { startHost } from './host.ts';
 
-let folder: ReturnType<typeof temporaryFolder>;
+let folder: string;
 beforeEach(() => {
-  folder = temporaryFolder();
+  folder = mkdtempSync(join(tmpdir(), 'brelo-host-'));
 });
-afterEach(() => folder.remove());
+afterEach(() => rmSync(folder, { recursive: true }));
 
-const links = (window: { noticesOn(channel: string): unknown[] } | undefined) =>
-  window?.noticesOn('pair:link-received');
+/** `log` holds what became of the services, in order. */
+async function start(argv: string[] = [], change: Partial<MemoryShell> = {}) {
+  const log: string[] = [];
+  const quit = async () => void log.push('shell quits');
+  const shell = Object.assign(new MemoryShell(folder), { quit }, change);
+  let context: ServiceContext | undefined;
+  const host = await startHost(shell, argv, {
+    wireUpdater: () => log.push('updater'),
+    startServices: given => {
+      context = given;
+      log.push('services');
+      return { stop: () => log.push('stop'), stopScreenshots: () => log.push('stop screenshots') };
+    },
+  });
+  return { shell, host, log, context: () => context };
+}
+
+const links = (window: MemoryWindow | undefined) => window?.noticesOn('pair:link-received');
 
 test('starts its services once, after the page has loaded, and stops them before the desktop', async () => {
-  const { shell, host, log, context } = await startTestHost(folder.path);
+  const { shell, host, log, context } = await start();
   expect(shell.app).toEqual({
     userDataDir: 'brelo-dev',
     appName: 'Brelo UI (Dev)',
@@ -34,9 +55,7 @@ test('starts its services once, after the page has loaded, and stops them before
 });
 
 test('a second start opens nothing and ends at once', async () => {
-  const { shell, host, log } = await startTestHost(folder.path, [], shell => {
-    shell.first = false;
-  });
+  const { shell, host, log } = await start([], { first: false });
   await host.ended;
   expect(shell.windows()).toEqual([]);
   expect(shell.schemes).toEqual([]);
@@ -44,9 +63,7 @@ test('a second start opens nothing and ends at once', async () => {
 });
 
 test('a packaged client runs as the release it was made for', async () => {
-  const { shell } = await startTestHost(folder.path, [], shell => {
-    shell.packaged = true;
-  });
+  const { shell } = await start([], { packaged: true });
   expect(shell.app).toEqual({ userDataDir: 'brelo', appName: 'Brelo UI', appId: 'com.kelvaro.breloui' });
   expect(shell.schemes).toEqual(['brelo']);
 });
@@ -58,12 +75,12 @@ test.each([
   [['--demo=empty&x'], 'index.html?demo&state=empty%26x'],
   [['--demos'], 'index.html'],
 ])('with %j on the command line it shows %s', async (argv, page) => {
-  const { shell } = await startTestHost(folder.path, argv);
+  const { shell } = await start(argv);
   expect(shell.windows()[0]?.options.page).toBe(page);
 });
 
 test('a pair link reaches the page as soon as one has loaded', async () => {
-  const { shell } = await startTestHost(folder.path, ['--x', 'brelo-dev://pair?own']);
+  const { shell } = await start(['--x', 'brelo-dev://pair?own']);
   const [window] = shell.windows();
   shell.openUrl('brelo-dev://pair?1');
   shell.openUrl('brelo-dev://pair?2');
@@ -86,7 +103,7 @@ test('a pair link reaches the page as soon as one has loaded', async () => {
 });
 
 test('a link on the own command line is delivered once', async () => {
-  const { shell } = await startTestHost(folder.path, ['brelo-dev://pair?own', 'brelo-dev://pair?second']);
+  const { shell } = await start(['brelo-dev://pair?own', 'brelo-dev://pair?second']);
   const [window] = shell.windows();
   window?.finishLoading();
   window?.finishLoading();
@@ -94,7 +111,7 @@ test('a link on the own command line is delivered once', async () => {
 });
 
 test('another start brings the window forward and hands over its link, if it has one', async () => {
-  const { shell } = await startTestHost(folder.path);
+  const { shell } = await start();
   const [window] = shell.windows();
   window?.finishLoading();
   shell.startAgain(['--flag', 'https://brelo.dev/m?web']);
@@ -105,9 +122,7 @@ test('another start brings the window forward and hands over its link, if it has
 });
 
 test('on macOS the host outlives its window, and a link or the dock opens a new one', async () => {
-  const { shell, log } = await startTestHost(folder.path, [], shell => {
-    shell.platform = 'darwin';
-  });
+  const { shell, log } = await start([], { platform: 'darwin' });
   shell.windows()[0]?.finishLoading();
   await shell.windows()[0]?.close();
   expect(log).toEqual(['updater', 'services', 'stop screenshots']);

@@ -10,8 +10,10 @@ export interface SeenRequest {
   body: unknown;
 }
 
-/** What the box answers: a status alone, or JSON with status 200. */
-export type Answer = (request: SeenRequest) => number | object | undefined;
+/** What the box answers: a status alone, JSON with status 200, or whatever a function of its own writes. */
+export type Answer = (
+  request: SeenRequest,
+) => number | object | ((reply: ServerResponse) => void) | undefined;
 
 export class LoopbackBox {
   readonly requests: SeenRequest[] = [];
@@ -28,6 +30,7 @@ export class LoopbackBox {
       this.requests.push(request);
       const answer = this.answer(request) ?? {};
       if (typeof answer === 'number') reply.writeHead(answer).end();
+      else if (typeof answer === 'function') answer(reply);
       else if (path === '/events') {
         reply.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders();
         this.streams.add(reply);

@@ -103,9 +103,32 @@ export interface ServerUpdateProgress {
   label: string;
 }
 
+/** A release of the box, with its notes. */
+export interface ChangelogEntry {
+  version: string;
+  /** Another one whenever the notes have changed. */
+  fingerprint?: string;
+  headline?: string;
+  highlights?: ChangelogHighlight[];
+  /** "server", "box" or "desktop". */
+  components?: string[];
+  /** "2026-01-31" */
+  date?: string;
+  markdown?: string;
+}
+
+export interface ChangelogHighlight {
+  icon?: string;
+  title: string;
+  text: string;
+  /** "routines", or "settings:" and a section. */
+  action?: string;
+}
+
 export interface ServerChangelog {
   serverId?: string;
-  entries?: Record<string, unknown>[];
+  /** The newest first. */
+  entries?: ChangelogEntry[];
   unavailable?: boolean;
 }
 
@@ -222,6 +245,15 @@ export interface UsageAlert {
   resetsAt?: number | null;
   canRemind?: boolean;
   canKeepGoing?: boolean;
+}
+
+/** One change of the current alerts. Revisions count up by one for as long as the boot id stays. */
+export interface UsageAlertFrame {
+  bootId: string;
+  revision: number;
+  alert?: UsageAlert;
+  /** Ids of alerts that are over. */
+  retired?: string[];
 }
 
 export interface UsageAlertsList {

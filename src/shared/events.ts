@@ -9,7 +9,7 @@ import type {
   ServerUpdateOffer,
   ServerUpdateProgress,
   UpgradeStatus,
-  UsageAlert,
+  UsageAlertFrame,
   UsageSnapshot,
 } from './box-services.ts';
 import type { ResyncMarker, RunningSet, SyncPayload, WindowStatusEntry } from './workspace.ts';
@@ -46,7 +46,7 @@ export interface FramePayloads {
   'usage-stopped.updated': unknown;
   'model-prefs.updated': unknown;
   'models.updated': unknown;
-  'usage.alert': UsageAlert;
+  'usage.alert': UsageAlertFrame;
   'progress.updated': ProgressRecord;
   appControl: AppControl;
   handoff: Record<string, unknown>;

@@ -3,10 +3,12 @@ import type { DelegateJob } from '../../src/shared/box-services.ts';
 import type { BackgroundResultPart } from '../../src/shared/transcript.ts';
 import type { BoxCore } from './core.ts';
 import { finishedJob, startJob } from './job-turn.ts';
+import type { Turn } from './reply.ts';
 import type { JobScript, Step } from './script.ts';
 import { answerTo } from './scripts.ts';
+import { changeInbox } from './session.ts';
 import type { ChatSession, Prompt } from './state.ts';
-import { type Turn, work } from './turn.ts';
+import { work } from './turn.ts';
 
 export type FinishedJob = Omit<BackgroundResultPart, 'id' | 'messageID' | 'sessionID' | 'type' | 'view'>;
 
@@ -25,15 +27,21 @@ export class Agents {
     return this.next.shift() ?? answerTo(prompt, session);
   }
 
-  /** Starts on a prompt, or on what waits for the session. */
-  wake(session: ChatSession, prompt?: Prompt) {
-    if (!session.running) this.run(session.id, work(this, session, prompt));
+  /** Starts on the prompt, or keeps it for the agent that works already. */
+  receive(session: ChatSession, prompt: Prompt) {
+    if (session.running) changeInbox(this.core, session, [...session.inbox.waiting, prompt]);
+    else this.run(session.id, work(this, session, prompt));
+  }
+
+  /** Starts on what waits for the session. */
+  wake(session: ChatSession) {
+    if (!session.running) this.run(session.id, work(this, session));
   }
 
   /** A prompt that no client sent: from another device, or from a fixture. */
   ask(session: ChatSession, text: string, steps?: Step[]) {
     if (steps) this.next.unshift(steps);
-    this.wake(session, { sessionId: session.id, text, attachments: [], messageID: this.core.id('msg') });
+    this.receive(session, { sessionId: session.id, text, attachments: [], messageID: this.core.id('msg') });
   }
 
   stop(session: ChatSession) {

@@ -250,3 +250,25 @@ test('the box goes away and comes back on the same port; the agents work on mean
   await client.connect();
   expect((await texts(client, sessionId)).at(-1)).toBe('assistant: Half: Whole');
 });
+
+test('the host hears of a plugin job and can take it once', async () => {
+  const { box, client } = await open();
+  const events = await client.request('/events');
+  const job = box.host.queueJob('deploy', { env: 'staging' });
+  let heard = '';
+  for await (const chunk of events.body!) {
+    heard += Buffer.from(chunk).toString();
+    if (heard.includes('capJob')) break;
+  }
+  expect(heard).toContain(
+    `data: {"kind":"capJob","payload":{"id":"${job.id}","capability":"deploy","host":"desktop"}}\n\n`,
+  );
+  const post = async (path: string, body = {}) =>
+    (await client.request(`/api/cap/${job.id}/${path}`, { method: 'POST', body: JSON.stringify(body) }))
+      .status;
+  expect([await post('start'), await post('start'), await post('log', { chunk: 'on it\n' })]).toEqual([
+    200, 409, 200,
+  ]);
+  await post('done', { status: 'failed', error: 'no key' });
+  expect(job).toMatchObject({ status: 'failed', error: 'no key', log: 'on it\n' });
+});

@@ -9,12 +9,12 @@ import { accounts } from './accounts.ts';
 import { Agents } from './agents.ts';
 import { chat } from './chat.ts';
 import { Pairing } from './claim.ts';
-import { answered, Controls, type RecordedCall, type RpcAnswer, refused } from './controls.ts';
-import { BoxCore, type Family, type PathRequest, type Paths } from './core.ts';
+import { type Answer, answered, Controls } from './controls.ts';
+import { BoxCore, type Family, type Paths } from './core.ts';
 import { files } from './files.ts';
 import { HostDesk } from './host.ts';
 import { jobs } from './jobs.ts';
-import { Line, type LineReply, type LineRequest } from './line.ts';
+import { Line, type LineReply, type LineRequest, reply } from './line.ts';
 import { models } from './models.ts';
 import type { Step } from './script.ts';
 import { services } from './services.ts';
@@ -62,16 +62,10 @@ const NEWER_CHANNELS = new Set([
   'server:changelog',
 ]);
 
-const json = (status: number, body: unknown, headers = {}): LineReply => ({
-  status,
-  headers: { 'content-type': 'application/json', ...headers },
-  body: JSON.stringify(body ?? null),
-});
-
 const parse = (body: Buffer): Record<string, unknown> => {
+  if (body[0] !== '{'.charCodeAt(0)) return {};
   try {
-    const value = JSON.parse(body.toString('utf8'));
-    return typeof value === 'object' && value !== null ? value : {};
+    return JSON.parse(body.toString('utf8'));
   } catch {
     return {};
   }
@@ -97,8 +91,6 @@ export class TestBox extends Controls {
   readonly upkeep: Upkeep;
   /** What the desktop's host process reports and runs. */
   readonly host: HostDesk;
-  /** Requests on paths beside the calls, such as "POST /api/upload". */
-  readonly requests: { name: string; json: Record<string, unknown>; at: number }[] = [];
   private readonly line: Line;
   private readonly family: Required<Family>;
 
@@ -172,6 +164,13 @@ export class TestBox extends Controls {
     this.line.send(frame);
   }
 
+  /** What was asked on paths beside the calls, such as "POST /api/upload". */
+  get requests(): { name: string; json: Record<string, unknown>; at: number }[] {
+    return this.calls
+      .filter(({ channel }) => channel.includes(' /'))
+      .map(({ channel: name, args, at }) => ({ name, json: args[0] as Record<string, unknown>, at }));
+  }
+
   /** How many event sockets and streams are open. */
   get listeners(): number {
     return this.line.listening;
@@ -227,53 +226,51 @@ export class TestBox extends Controls {
     return { kind: 'runningSet', payload: { epoch: this.core.epoch, sessions } };
   }
 
-  private async respond(request: LineRequest): Promise<LineReply | null> {
-    const { method, url, token } = request;
-    if (this.upkeep.restarting) return json(502, { error: 'bad gateway' });
-    const open = url.pathname.startsWith('/auth/');
-    if (!open && !(token !== null && this.pairing.tokens.has(token)))
-      return json(401, { error: 'authentication required' });
-    if (method === 'POST' && url.pathname.startsWith('/rpc/')) {
-      if (this.upkeep.upgrading) return json(503, { upgrade: true });
-      const reply = await this.call(
-        decodeURIComponent(url.pathname.slice('/rpc/'.length)),
-        parse(request.body).args,
-      );
-      return reply && { ...reply, headers: { 'content-type': 'application/json' } };
-    }
-    return this.path(request);
-  }
-
-  private call(channel: string, args: unknown): Promise<RpcAnswer> {
-    const call: RecordedCall = { channel, args: Array.isArray(args) ? args : [], at: Date.now() };
-    return this.run(call, async () => {
-      const handler = (this.family.calls as Record<string, ((...args: unknown[]) => unknown) | undefined>)[
-        channel
-      ];
-      if (!handler || (this.core.old && NEWER_CHANNELS.has(channel)))
-        return refused(`unknown rpc channel ${channel}`, 404);
-      try {
-        return answered(await handler(...call.args.map(arg => arg ?? undefined)));
-      } catch (error) {
-        return refused(error instanceof Error ? error.message : String(error));
-      }
+  private respond(request: LineRequest): Promise<Answer> {
+    const { method, url, body } = request;
+    const json = parse(body);
+    const isCall = method === 'POST' && url.pathname.startsWith('/rpc/');
+    const channel = isCall
+      ? decodeURIComponent(url.pathname.slice('/rpc/'.length))
+      : `${method} ${url.pathname}`;
+    const args = !isCall ? [json] : Array.isArray(json.args) ? json.args : [];
+    return this.run({ channel, args, at: Date.now() }, async () => {
+      const refusal = this.refusal(request, isCall);
+      return refusal ?? (isCall ? this.onCall(channel, args) : this.onPath(request, json));
     });
   }
 
-  private async path({ method, url, headers, token, body }: LineRequest): Promise<LineReply> {
+  private refusal({ url, token }: LineRequest, isCall: boolean): LineReply | null {
+    if (this.upkeep.restarting) return reply(502, { error: 'bad gateway' });
+    const known = token !== null && this.pairing.tokens.has(token);
+    if (!known && !url.pathname.startsWith('/auth/')) return reply(401, { error: 'authentication required' });
+    return isCall && this.upkeep.upgrading ? reply(503, { upgrade: true }) : null;
+  }
+
+  private async onCall(channel: string, args: unknown[]): Promise<LineReply> {
+    const { calls } = this.family as { calls: Record<string, ((...args: unknown[]) => unknown) | undefined> };
+    const handler = this.core.old && NEWER_CHANNELS.has(channel) ? undefined : calls[channel];
+    if (!handler) return reply(404, { error: `unknown rpc channel ${channel}` });
+    try {
+      // An argument that was left out travels as null.
+      return answered(await handler(...args.map(arg => arg ?? undefined)));
+    } catch (error) {
+      return reply(500, { error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  private async onPath(
+    { method, url, headers, token, body }: LineRequest,
+    json: Record<string, unknown>,
+  ): Promise<LineReply> {
     const found = matchPath(this.family.paths, method, url.pathname);
-    const asked: PathRequest = {
-      id: found?.id ?? '',
-      query: url.searchParams,
-      headers,
-      token,
-      bytes: body,
-      json: parse(body),
-    };
-    this.requests.push({ name: `${method} ${url.pathname}`, json: asked.json, at: Date.now() });
-    if (!found) return json(404, { error: 'not found' });
-    const { status = 200, bytes, headers: own, json: value } = await found.handler(asked);
-    return bytes ? { status, headers: { ...own }, body: bytes } : json(status, value, own);
+    if (!found) return reply(404, { error: 'not found' });
+    const { id, handler } = found;
+    const answer = await handler({ id, query: url.searchParams, headers, token, bytes: body, json });
+    const { status = 200, bytes } = answer;
+    return bytes
+      ? { status, headers: { ...answer.headers }, body: bytes }
+      : reply(status, answer.json, answer.headers);
   }
 }
 

@@ -2,12 +2,12 @@
 import type { Message } from '../../src/shared/transcript.ts';
 import type { Agents } from './agents.ts';
 import { type Calls, type Family, findWindow, nextIndex } from './core.ts';
+import { changeInbox, inboxOf, isSteering, titleFrom } from './session.ts';
 import type { ChatSession, Prompt } from './state.ts';
-import { changeInbox, inboxOf, titleFrom } from './turn.ts';
 import { annotateView } from './view.ts';
 
-/** How many earlier messages are looked at so that a run keeps its beginning. */
-const LOOKBACK = 100;
+/** How many messages around the wanted ones are looked at, so that runs are seen whole. */
+const AROUND = 100;
 
 export function chat(agents: Agents): Family {
   const { core } = agents;
@@ -17,7 +17,7 @@ export function chat(agents: Agents): Family {
     annotateView(session.messages.slice(from, to), {
       running: session.running,
       single: to - from === 1,
-      runContext: session.messages.slice(Math.max(0, from - LOOKBACK), to),
+      runContext: session.messages.slice(Math.max(0, from - AROUND), to + AROUND),
       ledger: { epoch: core.epoch, gen: 1, runView: id => session.runs.get(id) },
     });
 
@@ -29,8 +29,7 @@ export function chat(agents: Agents): Family {
       state.usageStopped = state.usageStopped.filter(({ conversation }) => conversation !== session.id);
       core.send({ kind: 'usage-stopped.updated', payload: {} });
     }
-    if (session.running) changeInbox(core, session, [...session.inbox.waiting, prompt]);
-    else setImmediate(() => agents.wake(session, prompt));
+    agents.receive(session, prompt);
   };
 
   const calls: Calls = {
@@ -77,8 +76,7 @@ export function chat(agents: Agents): Family {
       const session = core.session(sessionId);
       agents.stop(session);
       setImmediate(() => {
-        if (session.inbox.waiting.some(({ delivery = 'steer' }) => delivery === 'steer'))
-          agents.wake(session);
+        if (session.inbox.waiting.some(isSteering)) agents.wake(session);
       });
     },
 

@@ -1,26 +1,24 @@
-/** What a test can do to the calls that reach the box: watch, delay, refuse, hold and reorder them. */
+/** What a test can do to requests that reach the box: watch, delay, refuse, hold and reorder them. */
 import type { BoxArgs, BoxChannel, BoxReply } from '../../src/shared/box-calls.ts';
+import { type LineReply, reply } from './line.ts';
 
-export interface RecordedCall<C extends string = string> {
-  channel: C;
-  args: C extends BoxChannel ? BoxArgs<C> : unknown[];
+/** A call by its channel, or another request by method and path: "POST /api/upload". */
+export type Asked = BoxChannel | `${string} /${string}`;
+
+export interface RecordedCall<A extends string = string> {
+  channel: A;
+  /** Of a request on a path: its JSON body. */
+  args: A extends BoxChannel ? BoxArgs<A> : unknown[];
   at: number;
 }
 
-/** An answer on its way; null cuts the connection. */
-export type RpcAnswer = { status: number; body: string } | null;
+/** Null breaks the connection. */
+export type Answer = LineReply | null;
 
-export const answered = (result: unknown): RpcAnswer => ({
-  status: 200,
-  body: JSON.stringify({ result: result ?? null }),
-});
-export const refused = (error: string, status = 500): RpcAnswer => ({
-  status,
-  body: JSON.stringify({ error }),
-});
+export const answered = (result: unknown) => reply(200, { result: result ?? null });
 
-/** Stands between a call and the box, which answers when `answer` is called. */
-export type Interceptor = (call: RecordedCall, answer: () => Promise<RpcAnswer>) => Promise<RpcAnswer>;
+/** Stands between a request and the box, which answers when `answer` is called. */
+export type Interceptor = (call: RecordedCall, answer: () => Promise<Answer>) => Promise<Answer>;
 
 /** Calls that wait for the test. */
 export interface Held {
@@ -40,11 +38,11 @@ export class Controls {
   private readonly watchers = new Set<() => void>();
 
   /** Runs the call through everything that stands in its way, the newest first. */
-  async run(call: RecordedCall, answer: () => Promise<RpcAnswer>): Promise<RpcAnswer> {
+  async run(call: RecordedCall, answer: () => Promise<Answer>): Promise<Answer> {
     this.calls.push(call);
     for (const watcher of this.watchers) watcher();
     const chain = this.interceptors.get(call.channel) ?? [];
-    const next = (at: number): Promise<RpcAnswer> => {
+    const next = (at: number): Promise<Answer> => {
       const interceptor = chain[at];
       return interceptor ? interceptor(call, () => next(at - 1)) : answer();
     };
@@ -68,7 +66,7 @@ export class Controls {
   }
 
   /** The box does its work at once and answers late. */
-  delay(channel: BoxChannel, ms: number): () => void {
+  delay(channel: Asked, ms: number): () => void {
     return this.intercept(channel, async (_, answer) => {
       const reply = await answer();
       await new Promise(resolve => setTimeout(resolve, ms));
@@ -77,12 +75,12 @@ export class Controls {
   }
 
   /** Refuses the next calls with this error; "network" breaks the connection instead. */
-  fail(channel: BoxChannel, error: string, times = Number.POSITIVE_INFINITY): () => void {
+  fail(channel: Asked, error: string, times = Number.POSITIVE_INFINITY): () => void {
     let left = times;
     return this.intercept(channel, async (_, answer) => {
       if (left <= 0) return answer();
       left -= 1;
-      return error === 'network' ? null : refused(error);
+      return error === 'network' ? null : reply(500, { error });
     });
   }
 
@@ -90,7 +88,7 @@ export class Controls {
    * Keeps calls waiting before the box sees them, or with "replies" the answers that it gave at once:
    * let go in another order, these arrive out of order.
    */
-  hold(channel: BoxChannel, what: 'calls' | 'replies' = 'calls'): Held {
+  hold(channel: Asked, what: 'calls' | 'replies' = 'calls'): Held {
     const waiting: { call: RecordedCall; go: () => void }[] = [];
     const watchers = new Set<() => void>();
     const stop = this.intercept(channel, async (call, answer) => {
@@ -118,18 +116,21 @@ export class Controls {
   }
 
   /** The next call of the channel that no earlier wait has taken, whether it came already or not. */
-  waitForCall<C extends BoxChannel>(
-    channel: C,
-    matches: (...args: BoxArgs<C>) => boolean = () => true,
-  ): Promise<RecordedCall<C>> {
+  waitForCall<A extends Asked>(
+    channel: A,
+    matches: (...args: RecordedCall<A>['args']) => boolean = () => true,
+  ): Promise<RecordedCall<A>> {
     return until(
       this.watchers,
       () => {
         const call = this.calls.find(
-          each => each.channel === channel && !this.seen.has(each) && matches(...(each.args as BoxArgs<C>)),
+          each =>
+            each.channel === channel &&
+            !this.seen.has(each) &&
+            matches(...(each.args as RecordedCall<A>['args'])),
         );
         if (call) this.seen.add(call);
-        return call as RecordedCall<C> | undefined;
+        return call as RecordedCall<A> | undefined;
       },
       channel,
     );

@@ -8,6 +8,15 @@ import { type ChatSession, HOME } from './state.ts';
 
 const MINUTE = 60_000;
 
+/** A box nobody has worked on yet, with three repositories on its disk. */
+export function small({ core: { state } }: Agents) {
+  for (const name of ['infra', 'lumerant', 'marketing']) {
+    const path = `${HOME}/projects/${name}`;
+    state.files.set(`${path}/README.md`, `# ${name}\n`);
+    state.worktrees.push({ path, branch: 'main', repository: path });
+  }
+}
+
 /** What happened in a session so many minutes ago; it lasts until somebody must answer. */
 function earlier(agents: Agents, minutes: number, session: ChatSession, text: string, steps: Step[]) {
   const { core } = agents;

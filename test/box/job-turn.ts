@@ -2,9 +2,9 @@
 import type { DelegateJob, JobView } from '../../src/shared/box-services.ts';
 import type { Agents, FinishedJob } from './agents.ts';
 import { type BoxCore, findWindow, nextIndex } from './core.ts';
+import { type Turn, workAside } from './reply.ts';
 import type { JobScript, Step } from './script.ts';
 import type { ChatSession } from './state.ts';
-import { type Turn, workAside } from './turn.ts';
 
 /** Writes a new revision of the job's progress and tells it. */
 export function tellJob(

@@ -18,6 +18,12 @@ export interface LineReply {
   body: string | Uint8Array;
 }
 
+export const reply = (status: number, body: unknown, headers: LineReply['headers'] = {}): LineReply => ({
+  status,
+  headers: { 'content-type': 'application/json', ...headers },
+  body: JSON.stringify(body ?? null),
+});
+
 export interface LineOptions {
   port?: number;
   crossOrigin: boolean;
@@ -174,13 +180,13 @@ export class Line {
       else response.writeHead(status).end();
       return;
     }
-    const reply = await this.options.answer({ method, url, headers, token, body: await readAll(request) });
-    if (!reply) {
+    const answer = await this.options.answer({ method, url, headers, token, body: await readAll(request) });
+    if (!answer) {
       response.destroy();
       return;
     }
-    const { status, body } = reply;
-    response.writeHead(status, { 'content-length': Buffer.byteLength(body), ...shared, ...reply.headers });
+    const { status, body } = answer;
+    response.writeHead(status, { 'content-length': Buffer.byteLength(body), ...shared, ...answer.headers });
     response.end(method === 'HEAD' ? undefined : body);
   }
 }

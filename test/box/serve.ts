@@ -2,12 +2,12 @@
 import { emitKeypressEvents } from 'node:readline';
 import { parseArgs } from 'node:util';
 import { type Fixture, startBox, type TestBox } from './box.ts';
-import { askingForYou, flood, longTranscript, manySessions, workday } from './fixtures.ts';
+import { askingForYou, flood, longTranscript, manySessions, small, workday } from './fixtures.ts';
 import { CUES } from './scripts.ts';
 
 const FIXTURES: Record<string, Fixture> = {
   workday,
-  empty: () => {},
+  small,
   asking: askingForYou,
   many: manySessions(500),
   long: longTranscript(10_000),
@@ -73,7 +73,7 @@ console.log(`Address:      ${box.url}
 Pairing code: ${box.pairingCode}
 
 A prompt that mentions one of these words gets a special answer:
-${CUES.map(([, words, what]) => `  ${words.padEnd(24)} ${what}`).join('\n')}`);
+${CUES.map(([, words, what]) => `  ${words.padEnd(27)} ${what}`).join('\n')}`);
 
 if (process.stdin.isTTY) {
   console.log(

@@ -1,6 +1,7 @@
 /** The box's smaller services: routines, schedules, secrets, webhooks, pull requests, voice notes, the CTO. */
 import type { VoiceNote } from '../../src/shared/box-services.ts';
 import type { BoxCore, Family, PathReply, Paths } from './core.ts';
+import { HOME } from './state.ts';
 
 type StoredNote = Omit<VoiceNote, 'peaks'> & { peaks: string; audio: Uint8Array };
 
@@ -50,6 +51,22 @@ export function services(core: BoxCore): Family {
         modeIsDefault: true,
       }),
       'progress:get': sessionId => core.session(sessionId).progress,
+      'serve-page:list': () => [],
+      'outbox:list': () => [],
+      'forge:probe': () => ({
+        repos: state.worktrees
+          .filter(({ path, repository }) => path === repository)
+          .map(({ path, branch }) => ({
+            path,
+            name: path.replace(/^.*\//, ''),
+            branch,
+            originUrl: `git@github.com:acme${path.slice(path.lastIndexOf('/'))}.git`,
+            lastCommitAt: core.now() - 3_600_000,
+          })),
+        cli: { authenticated: true, login: 'dev' },
+        homeDir: HOME,
+        proposedRoot: `${HOME}/projects`,
+      }),
       'forge:status': () => ({ connected: state.pullRequests.size > 0, login: 'dev' }),
       'forge:pull-request': ({ cwd }) =>
         state.pullRequests.get(cwd) ?? {

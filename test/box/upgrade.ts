@@ -112,7 +112,16 @@ export class Upkeep {
     });
   }
 
-  fail(error: UpgradeError = NO_ROOM) {
+  /** The step that runs fails: the first for want of disk space. */
+  fail(problem?: UpgradeError) {
+    if (this.upgrade.state !== 'running') this.reach('preflight');
+    const step = this.upgrade.steps.find(({ status }) => status === 'running')?.id ?? 'preflight';
+    const broken: UpgradeError = {
+      step,
+      message: 'The new engine could not read the history.',
+      retryable: true,
+    };
+    const error = problem ?? (step === 'preflight' ? NO_ROOM : broken);
     const early = error.step === 'preflight';
     this.tell({
       state: 'failed',
@@ -155,6 +164,7 @@ export class Upkeep {
       for (const fraction of [0, 0.5]) {
         this.reach(id, fraction);
         await sleep(900 * this.core.pace);
+        if (this.upgrade.state !== 'running') return;
       }
     }
     this.restart();

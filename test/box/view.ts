@@ -31,7 +31,7 @@ export interface ViewOptions {
   ledger?: RunLedger;
   /** The messages are one message that is read on its own. */
   single?: boolean;
-  /** The messages with earlier ones before them, so that runs keep their beginnings. */
+  /** The messages with others around them, so that runs are seen whole. */
   runContext?: Message[];
 }
 

@@ -1,2 +1,49 @@
-/** Pairs this desktop with a box. */
-export const Onboarding = (_props: { onDone: () => void }) => null;
+import { desktopHttpClientSeed, resolveTransportMode } from '../../shared/transport.ts';
+import { installHttpTransport } from '../box/pairing.ts';
+import { getBreloPreload } from '../foundation/bridge.ts';
+import { breloMark } from '../foundation/kit/mark.tsx';
+import { useStore } from '../foundation/store/store.ts';
+import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
+import styles from './onboarding.module.css';
+import { usePairLinks } from './pair-links.ts';
+import { PairStep } from './pair-step.tsx';
+
+/** Stands in the whole window until the client has what it needs to work. */
+export function Onboarding({ onDone }: { onDone: () => void }) {
+  usePairLinks();
+  useTitleBarOverlaySync('none');
+  const isPaired = useStore(state => resolveTransportMode(state) === 'http');
+
+  const enter = async () => {
+    await prepareBox();
+    onDone();
+  };
+  const keepServer = () => {
+    useStore.getState().setPendingPairLink(null);
+    onDone();
+  };
+
+  return (
+    <main className={styles.window}>
+      <div className={styles.column}>
+        <h1 className={styles.brand}>
+          <img src={breloMark} width={36} height={36} alt="" />
+          Brelo
+        </h1>
+        <PairStep onPaired={enter} {...(isPaired && { onKeep: keepServer })} />
+      </div>
+    </main>
+  );
+}
+
+/** After a pairing: whatever goes wrong here, the next screen finds out and says. */
+async function prepareBox(): Promise<void> {
+  try {
+    // The host's word and not the API's, which may still be that of another box.
+    const seed = desktopHttpClientSeed(await getBreloPreload()?.configGet?.());
+    if (seed) installHttpTransport(seed);
+    await useStore.getState().refresh();
+  } catch (error) {
+    console.warn('[brelo] post-pair pre-flight failed; advancing anyway:', error);
+  }
+}

@@ -1,9 +1,7 @@
 import type { RoutinesSummary } from '../../shared/box-services.ts';
 
 export type RoutinesView =
-  | { page: 'list' }
-  | { page: 'routine'; id: string }
-  | { page: 'open-run'; runId: string };
+  { page: 'list' } | { page: 'routine'; id: string } | { page: 'open-run'; runId: string };
 
 export interface RoutinesRootProps {
   view: RoutinesView;

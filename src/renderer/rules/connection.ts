@@ -1,5 +1,5 @@
 /** What the line to the box tells: whether it has gone silent, whether the box refuses us or is too old for a call. */
-import { isObj } from './values.ts';
+import { isObj, messageOf } from './values.ts';
 
 /** An open socket that stays silent for longer than the threshold is taken for dead. */
 export const shouldForceReconnect = (
@@ -15,3 +15,15 @@ export const isAuthError = (error: unknown): boolean =>
 
 export const isUnknownChannelError = (message: unknown): boolean =>
   typeof message === 'string' && message.includes('unknown rpc channel');
+
+/** What a gateway says while the box behind it is away. */
+const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
+const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error|cancelled|aborted/i;
+
+/** The call that starts a box's update often breaks because the box restarts: then the update is under way. */
+export function isTransientUpdateNetworkError(error: unknown): boolean {
+  const message = messageOf(error);
+  // The box's own report that its update failed may quote a network error.
+  if (/self-update:/i.test(message)) return false;
+  return GATEWAY_ERROR.test(message) || BROKEN_LINE.test(message);
+}

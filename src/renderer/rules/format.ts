@@ -51,6 +51,12 @@ export function formatDuration(ms: number): string {
   return m ? `${m}m${s}s` : `${s}s`;
 }
 
+/** Counts on past the hour: "0:05", "61:40". */
+export function formatElapsedClock(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds));
+  return `${Math.floor(whole / 60)}:${twoDigits(whole % 60)}`;
+}
+
 export function formatEta(ms: number | null | undefined): string | null {
   if (ms == null || !Number.isFinite(ms) || ms <= 0) return null;
   const minutes = Math.max(1, Math.round(ms / MINUTE));

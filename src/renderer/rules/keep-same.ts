@@ -1,19 +1,27 @@
+type Fields = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
+
+/** Most of what the box repeats hasn't changed, so this makes no objects on the way. */
+function isEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (!isRecord(a) || !isRecord(b) || Array.isArray(a) !== Array.isArray(b)) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every(key => Object.hasOwn(b, key) && isEqual(a[key], b[key]))
+  );
+}
+
 /**
  * `next`, with every part that equals its place in `held` taken from `held`. The box sends whole lists
  * when one entry changes; this way only that entry is a new object, and the rows of the others can rest.
  */
 export function keepSame<T>(held: unknown, next: T): T {
-  if (typeof next !== 'object' || next === null || held === next) return next;
-  if (typeof held !== 'object' || held === null || Array.isArray(held) !== Array.isArray(next)) return next;
-  const before = new Map(Object.entries(held));
-  const entries = Object.entries(next).map(
-    ([key, value]) => [key, keepSame(before.get(key), value)] as const,
-  );
-  const same =
-    entries.length === before.size &&
-    entries.every(([key, value]) => before.has(key) && Object.is(value, before.get(key)));
-  if (same) return held as T;
-  return (Array.isArray(next) ? entries.map(entry => entry[1]) : Object.fromEntries(entries)) as T;
+  if (isEqual(held, next)) return held as T;
+  if (!isRecord(held) || !isRecord(next) || Array.isArray(held) !== Array.isArray(next)) return next;
+  const kept = Object.entries(next).map(([key, value]) => [key, keepSame(held[key], value)] as const);
+  return (Array.isArray(next) ? kept.map(entry => entry[1]) : Object.fromEntries(kept)) as T;
 }
 
 /** The same for a list whose entries move about: each is compared with the held one of its own key. */

@@ -23,7 +23,7 @@ export const FALLBACK_VIEW: GroupSummary = {
   live: null,
 };
 
-const sameView = (a: GroupSummary, b: GroupSummary): boolean =>
+export const sameView = (a: GroupSummary, b: GroupSummary): boolean =>
   a === b ||
   (a.label === b.label &&
     a.calls === b.calls &&

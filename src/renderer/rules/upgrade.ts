@@ -85,7 +85,7 @@ export function normalizeUpgradeStatus(raw: unknown): UpgradeStatus | null {
 export type ActionOutcome =
   { phase: 'idle' } | { phase: 'pending' } | { phase: 'ok' } | { phase: 'error'; message: string };
 
-type UpgradeAction = 'retry' | 'rollback';
+export type UpgradeAction = 'retry' | 'rollback';
 
 export interface GateState {
   status: UpgradeStatus | null;

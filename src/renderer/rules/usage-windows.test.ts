@@ -3,6 +3,7 @@ import { RESET_DATE_TIME_FMT, RESET_DAY_TIME_FMT, RESET_TIME_FMT } from './forma
 import {
   formatResetAt,
   formatUpdatedAgo,
+  formatWindowReset,
   usageStale,
   windowNoun,
   windowResetState,
@@ -36,6 +37,16 @@ test.each([
 ])('a reset is told no closer than it has to be, case %#', (at, format) =>
   expect(formatResetAt(at, NOON)).toBe(format.format(at)),
 );
+
+test.each([
+  [0, 'resetting…'],
+  [30_000, 'resets in under a minute'],
+  [45 * MINUTE, 'resets in 45m'],
+  [20 * 60 * MINUTE, `resets in 20h (${RESET_DAY_TIME_FMT.format(NOON + 20 * 60 * MINUTE)})`],
+  [2 * DAY, `resets in 2d (${RESET_DAY_TIME_FMT.format(NOON + 2 * DAY)})`],
+  [8.5 * DAY, `resets in 8d12h (${RESET_DATE_TIME_FMT.format(NOON + 8.5 * DAY)})`],
+  [Number.NaN, null],
+])('a reset in %i ms reads "%s"', (ms, text) => expect(formatWindowReset(NOON + ms, NOON)).toBe(text));
 
 test('figures are old after 25 minutes, and never when their age is unknown', () => {
   expect([25 * MINUTE, 25 * MINUTE + 1].map(age => usageStale(NOON - age, NOON))).toEqual([false, true]);

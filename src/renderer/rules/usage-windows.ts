@@ -1,6 +1,12 @@
 /** The windows in which a provider meters a plan: which of them count for a model, and how each is told. */
 import type { UsageWindow } from '../../shared/box-services.ts';
-import { formatAge, RESET_DATE_TIME_FMT, RESET_DAY_TIME_FMT, RESET_TIME_FMT } from './format.ts';
+import {
+  formatAge,
+  formatTimerDuration,
+  RESET_DATE_TIME_FMT,
+  RESET_DAY_TIME_FMT,
+  RESET_TIME_FMT,
+} from './format.ts';
 import { isFiniteNum, isNonEmptyText } from './values.ts';
 
 export const HOUR_MS = 3_600_000;
@@ -101,6 +107,22 @@ export function formatResetAt(resetsAt: number | null | undefined, now: number):
   if (!isFiniteNum(resetsAt)) return '';
   if (isSameLocalDay(resetsAt, now)) return RESET_TIME_FMT.format(resetsAt);
   return (resetsAt - now < WEEKLY_SPAN_MS ? RESET_DAY_TIME_FMT : RESET_DATE_TIME_FMT).format(resetsAt);
+}
+
+/** "45m", "2h5m", "3d4h". */
+export function formatResetDistance(ms: number): string {
+  if (!(ms > 0 && Number.isFinite(ms))) return 'now';
+  if (ms < 60_000) return 'under a minute';
+  if (ms < 24 * HOUR_MS) return formatTimerDuration(ms);
+  const hours = Math.floor(ms / HOUR_MS);
+  return `${Math.floor(hours / 24)}d${hours % 24 ? `${hours % 24}h` : ''}`;
+}
+
+export function formatWindowReset(resetsAt: number | null | undefined, now: number): string | null {
+  if (!isFiniteNum(resetsAt)) return null;
+  if (resetsAt <= now) return 'resetting…';
+  const distance = `resets in ${formatResetDistance(resetsAt - now)}`;
+  return isSameLocalDay(resetsAt, now) ? distance : `${distance} (${formatResetAt(resetsAt, now)})`;
 }
 
 const SHORT_DATE = new Intl.DateTimeFormat(undefined, { weekday: 'short', day: 'numeric', month: 'short' });

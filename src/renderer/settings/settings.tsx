@@ -1,4 +1,4 @@
-import type { UpdateTarget } from '../../shared/box-services.ts';
+import type { ChangelogEntry, UpdateTarget } from '../../shared/box-services.ts';
 import type { SettingsSection } from '../foundation/page-events.ts';
 
 export interface SettingsProps {
@@ -9,7 +9,7 @@ export interface SettingsProps {
   onUpdateServer: () => void;
   onUpdateDesktop: () => void;
   onUpdateTool: (target: UpdateTarget) => void;
-  onShowWhatsNew: (entry: { version: string }) => void;
+  onShowWhatsNew: (entry: ChangelogEntry) => void;
 }
 
 /** The settings' place above the window. */

@@ -23,6 +23,7 @@ import { UsageResumeModal } from '../seats/usage-resume-modal.tsx';
 import { Settings } from '../settings/settings.tsx';
 import { ArtifactPreview } from '../transcript/artifact-preview.tsx';
 import { useApiGeneration } from './api-generation.ts';
+import { BUILT } from './built.ts';
 import { describe, ReconnectingBanner } from './connection.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
@@ -129,6 +130,7 @@ export function Shell() {
   const chatActive = activeSessionId !== null && mode === 'chat';
 
   const openSettings = useCallback((section?: SettingsSection) => {
+    if (!BUILT.settings) return;
     if (section) setSettingsSection(section);
     setSettingsOpen(true);
   }, []);
@@ -165,7 +167,6 @@ export function Shell() {
     apiGeneration,
     activeSessionId,
     card,
-    flows,
     openResumeModal,
     applyModel: modelControls.apply,
   });
@@ -187,7 +188,7 @@ export function Shell() {
     connected: connection.state === 'connected',
     apiGeneration,
     gateVisible: gate.visible,
-    blocked: settingsOpen || searchOpen || previewPath !== null || flows.asking || resumeOpen,
+    blocked: settingsOpen || searchOpen || previewPath !== null || flows.question !== null || resumeOpen,
   });
 
   const empty = loaded && projects.length === 0;
@@ -197,7 +198,7 @@ export function Shell() {
   const banner = pickBanner({
     reconnecting: unsettled,
     incompatible: boxIncompatible || (card.showCard && card.variant === 'incompatible'),
-    updates: flows.offered,
+    updates: flows.banner !== null,
   });
   const offerShown = banner === 'updates' && !flows.boxUpgrading && !flows.inFlight;
   const barShown =
@@ -404,8 +405,8 @@ export function Shell() {
           key={news.view.entries[0]?.version}
           {...news.view}
           onClose={news.close}
-          onOpenRoutines={() => setRoutinesView({ page: 'list' })}
-          onOpenSettings={openSettings}
+          onOpenRoutines={BUILT.routines ? () => setRoutinesView({ page: 'list' }) : undefined}
+          onOpenSettings={BUILT.settings ? openSettings : undefined}
         />
       )}
     </div>

@@ -1,5 +1,18 @@
-import type { RefObject } from 'react';
+/** The window's own keys. Those of a component, such as the composer or the terminal, stand with it. */
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+import {
+  shownRightPanel,
+  TREE_TOO_NARROW_REASON,
+  toggleArtifacts,
+  toggleExpanded,
+  toggleExplorer,
+  toggleSidebarHidden,
+  toggleTree,
+} from '../foundation/explorer-layout.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { moveMenuHighlight } from '../rules/keyboard.ts';
+import { flatSessions, type SessionPlace } from '../rules/rail.ts';
 import type { SidebarHandle } from './sidebar/sidebar.tsx';
 
 export interface ShortcutContext {
@@ -14,4 +27,83 @@ export interface ShortcutContext {
   jumpToWindow: (project: string, windowIndex: number) => void;
 }
 
-export function useShortcuts(_context: ShortcutContext): void {}
+type Action = () => void;
+
+/**
+ * With Alt held, some keyboards make another character of E, so its place counts too. A Latin letter is
+ * taken at its word: on other layouts that place is F's.
+ */
+const isExplorerKey = ({ key, code }: KeyboardEvent): boolean =>
+  key.toLowerCase() === 'e' || (code === 'KeyE' && !/^[a-z]$/i.test(key));
+
+function explorerAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
+  const { activeSessionId: sessionId, explorerKeysLive } = context;
+  if (!sessionId || !explorerKeysLive) return;
+  if (!press.shiftKey && !press.altKey) return () => toggleExplorer(sessionId);
+  if (shownRightPanel(sessionId) !== 'explorer' || (press.shiftKey && press.altKey)) return;
+  if (press.shiftKey) return () => toggleExpanded(sessionId);
+  return () => {
+    if (!toggleTree(sessionId)) useStore.getState().pushAppToast({ message: TREE_TOO_NARROW_REASON });
+  };
+}
+
+function plainAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
+  const { sidebar, activeSessionId, mode, settingsOpen, openSettings, toggleSearch } = context;
+  const inChat = activeSessionId !== null && mode === 'chat';
+  switch (press.key.toLowerCase()) {
+    case ',':
+      return openSettings;
+    case 'b':
+      return settingsOpen ? undefined : toggleSidebarHidden;
+    case 'n':
+      return () => sidebar.current?.openNewProject();
+    case 't':
+      return () => sidebar.current?.openNewSessionInActive();
+    case 'k':
+      return () => sidebar.current?.openPalette();
+    case 'f':
+      return inChat && !settingsOpen && !press.defaultPrevented ? toggleSearch : undefined;
+    case 'i':
+      return inChat ? () => toggleArtifacts(activeSessionId) : undefined;
+  }
+}
+
+function sessionAction({ key, altKey }: KeyboardEvent, context: ShortcutContext): Action | undefined {
+  const step = altKey ? { ArrowUp: -1, ArrowDown: 1 }[key] : undefined;
+  if (!step && (altKey || !/^[1-9]$/.test(key))) return;
+
+  const { projects, activeProjectName, activeWindowByProject } = useStore.getState();
+  const sessions = flatSessions(projects);
+  const isActive = ({ project, window }: SessionPlace) =>
+    project.tmuxSession === activeProjectName && window.index === activeWindowByProject[activeProjectName];
+  const current = sessions.findIndex(isActive);
+  const next = step ? moveMenuHighlight(current, step, sessions.length) : Number(key) - 1;
+  const place = sessions[next];
+  if (!place) return;
+  return () => {
+    if (!step || next !== current) context.jumpToWindow(place.project.tmuxSession, place.window.index);
+  };
+}
+
+/** What a key does now, if anything. Cmd and Ctrl count alike everywhere. */
+function shortcutFor(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
+  if (!press.metaKey && !press.ctrlKey) return;
+  if (isExplorerKey(press)) return explorerAction(press, context);
+  const isPlain = !press.shiftKey && !press.altKey;
+  return (isPlain ? plainAction(press, context) : undefined) ?? sessionAction(press, context);
+}
+
+export function useShortcuts(context: ShortcutContext): void {
+  const onKeyDown = useEffectEvent((press: KeyboardEvent) => {
+    const act = shortcutFor(press, context);
+    if (!act) return;
+    press.preventDefault();
+    act();
+  });
+  useEffect(() => {
+    // Bubbling, so that the terminal and the editor can keep what they use.
+    const listener = (press: KeyboardEvent) => onKeyDown(press);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, []);
+}

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from '../foundation/store/store.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
+import { BUILT } from './built.ts';
 
 type Overlay = { kind: 'cto' } | { kind: 'routines'; view: RoutinesView } | null;
 
@@ -18,7 +19,7 @@ export function useOverlays() {
     openCto: useCallback(() => setOverlay({ kind: 'cto' }), []),
     close: useCallback(() => setOverlay(null), []),
     setRoutinesView: useCallback(
-      (view: RoutinesView | null) => setOverlay(view && { kind: 'routines', view }),
+      (view: RoutinesView | null) => setOverlay(view && BUILT.routines ? { kind: 'routines', view } : null),
       [],
     ),
   };

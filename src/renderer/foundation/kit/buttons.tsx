@@ -22,6 +22,7 @@ interface ButtonProps {
   /** Inert like a disabled button, but it keeps its tooltip and its place in the tab order. */
   ariaDisabled?: boolean;
   hook?: string;
+  buttonRef?: Ref<HTMLButtonElement>;
   children?: ReactNode;
 }
 
@@ -40,12 +41,14 @@ export function Button({
   loading,
   ariaDisabled,
   hook,
+  buttonRef,
   children,
 }: ButtonProps) {
   const off = disabled || loading || ariaDisabled;
   return (
     <button
       type={type}
+      ref={buttonRef}
       className={classes(
         hook,
         styles.button,

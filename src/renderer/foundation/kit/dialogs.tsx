@@ -84,6 +84,22 @@ export function useClickBeside(panel: HTMLElement | null, onClick: (() => void) 
   };
 }
 
+interface QuestionProps {
+  title: string;
+  body: ReactNode;
+  /** The answers' buttons. */
+  children: ReactNode;
+}
+
+/** What stands in a small dialog that asks something. */
+export const Question = ({ title, body, children }: QuestionProps) => (
+  <>
+    <h2 className={styles.title}>{title}</h2>
+    <div className={styles.text}>{body}</div>
+    <div className={styles.actions}>{children}</div>
+  </>
+);
+
 interface ConfirmModalProps {
   open: boolean;
   title: string;
@@ -107,15 +123,13 @@ export const ConfirmModal = ({
   onCancel,
 }: ConfirmModalProps) => (
   <Modal size="sm" open={open} label={title} onDismiss={onCancel}>
-    <h2 className={styles.title}>{title}</h2>
-    <div className={styles.text}>{body}</div>
-    <div className={styles.actions}>
+    <Question title={title} body={body}>
       <Button tone="default" onClick={onCancel}>
         Cancel
       </Button>
       <Button tone={confirmTone} disabled={confirmDisabled} onClick={onConfirm}>
         {confirmLabel}
       </Button>
-    </div>
+    </Question>
   </Modal>
 );

@@ -3,6 +3,7 @@ import { motion } from 'motion/react';
 import {
   type ChangeEventHandler,
   type FocusEventHandler,
+  type HTMLAttributes,
   type KeyboardEventHandler,
   type ReactNode,
   type Ref,
@@ -27,6 +28,8 @@ interface FieldProps {
   value: string | number;
   placeholder?: string;
   disabled?: boolean;
+  invalid?: boolean;
+  inputMode?: HTMLAttributes<TextInput>['inputMode'];
   onChange?: ChangeEventHandler<TextInput>;
   onKeyDown?: KeyboardEventHandler<TextInput>;
   onFocus?: FocusEventHandler<TextInput>;
@@ -51,6 +54,7 @@ export function Field({
   id,
   label,
   ariaLabel,
+  invalid,
   mono = true,
   leading,
   help,
@@ -71,6 +75,7 @@ export function Field({
     ...shared,
     id: inputId,
     'aria-label': ariaLabel,
+    'aria-invalid': invalid || undefined,
     'aria-describedby': help ? helpId : undefined,
     className: classes(styles.input, mono && styles.mono, !!leading && styles.led),
     spellCheck: false,

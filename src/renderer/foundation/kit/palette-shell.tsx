@@ -92,7 +92,7 @@ export function PaletteShell({
             spellCheck={false}
             onChange={event => setQuery(event.target.value)}
           />
-          <button type="button" title="Close (Esc)" onClick={close}>
+          <button type="button" className={styles.close} title="Close (Esc)" onClick={close}>
             <Kbd>ESC</Kbd>
           </button>
         </div>

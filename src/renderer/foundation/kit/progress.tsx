@@ -1,3 +1,4 @@
+import { LoaderCircle } from 'lucide-react';
 import type { AriaAttributes } from 'react';
 import { classes } from './classes.ts';
 import { breloMark } from './mark.tsx';
@@ -69,4 +70,23 @@ export const Bar = ({ parts, size = 'sm', ...aria }: BarProps) => (
       <i key={index} style={{ width: `${100 * share}%`, background: color }} />
     )) ?? <i className={styles.sweep} />}
   </span>
+);
+
+/** Takes a percentage as it came; what is no number counts as nothing done. */
+export function ProgressBar({ percent }: { percent?: unknown }) {
+  const value = Math.min(100, Math.max(0, Math.round(Number(percent) || 0)));
+  return (
+    <Bar
+      parts={[{ share: value / 100 }]}
+      role="progressbar"
+      aria-valuenow={value}
+      aria-valuemin={0}
+      aria-valuemax={100}
+    />
+  );
+}
+
+/** The small loader in a line of text or in a button, in the colour of that text. */
+export const Spin = ({ size = 14 }: { size?: number }) => (
+  <LoaderCircle className={styles.spin} size={size} aria-hidden="true" />
 );

@@ -57,10 +57,9 @@ export const createBackgroundSync: Slice<
   }
 
   return {
-    async replayChatAttention() {
+    async replayChatAttention(sessions = sessionOwners(get().projects).keys()) {
       const api = installedApi();
       if (!api.opencodeQuestions && !api.opencodePermissions) return;
-      const sessions = sessionOwners(get().projects).keys();
       await runWithConcurrency(sessions, OPENCODE_FANOUT_CONCURRENCY, sessionId =>
         replaySession(sessionId).catch(() => {}),
       );

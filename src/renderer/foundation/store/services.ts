@@ -30,7 +30,7 @@ export const createServices: Slice<
     return patch.kind === 'refetch';
   },
 
-  setUsage: usage => set(state => ({ usage: keepSame(state.usage, usage) })),
+  setUsage: usage => set(state => ({ usage: keepSame(state.usage, listOr(usage)) })),
   setAccounts: accounts => set(state => ({ accounts: keepSame(state.accounts, listOr(accounts)) })),
 
   upsertProviderView: view =>

@@ -254,7 +254,8 @@ export interface StoreActions {
   setWindowStatus(sessionId: string, rollup: WindowStatusRollup): void;
   fillWindowStatus(rollups: Record<string, WindowStatusRollup>): void;
   reconcileRunningSet(sessionIds: string[]): void;
-  replayChatAttention(): Promise<void>;
+  /** Asks the box which sessions wait for an answer: these, or all. */
+  replayChatAttention(sessionIds?: Iterable<string>): Promise<void>;
   backfillLastMessageTimes(): Promise<void>;
   runBackgroundSync(): Promise<void>;
 

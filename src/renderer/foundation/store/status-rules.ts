@@ -83,6 +83,17 @@ export const chatRunning = (
   }),
 });
 
+/** A run is often told of before the window that shows it. */
+export function withLiveRuns(state: StatusFields): StatusMap {
+  let { status } = state;
+  for (const sessionId of Object.keys(state.liveRunning)) {
+    status = withSession({ ...state, status }, sessionId, old =>
+      old.running ? old : { ...old, running: true },
+    );
+  }
+  return status;
+}
+
 /** Null clears the wait. What only says that a run has ended is no news on the window in view. */
 export const chatAttention = (
   state: StatusFields,

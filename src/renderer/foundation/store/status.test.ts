@@ -95,6 +95,15 @@ test('the running set corrects what the page believes, and dates only what chang
   expect(calm).not.toHaveBeenCalled();
 });
 
+test('a run that is told of before its window shows there, and its end is news', () => {
+  store().applyProjects([]);
+  store().reconcileRunningSet(['away']);
+  store().applyProjects(projects);
+  expect(told('away')).toBe('running');
+  store().setChatRunning('away', false);
+  expect(told('away')).toBe('idle');
+});
+
 test('a status batch tells of terminals, and leaves chats to their live frames', () => {
   const batch = (...running: boolean[]) =>
     store().applyStatusBatch(

@@ -11,6 +11,7 @@ import { defaultWindow } from './selectors.ts';
 import type { Slice } from './slice.ts';
 import { forgetSnapshot, noteReceived, schedulePersist } from './snapshot.ts';
 import type { SessionDraft, StoreFields } from './state.ts';
+import { withLiveRuns } from './status-rules.ts';
 
 /** This page's own pairing wins over the copy that the box keeps. */
 export const mergeLocalPairing = (config: AppConfig): AppConfig => ({
@@ -110,9 +111,13 @@ export const createSync: Slice<
     },
 
     applyProjects: projects =>
-      set(state => ({
-        ...(state.projects.length === 0 && projects.length > 0 && draftsAfterFirstProject(state)),
-        ...placeProjects(state, projects),
-      })),
+      set(state => {
+        const placed = placeProjects(state, projects);
+        return {
+          ...(state.projects.length === 0 && projects.length > 0 && draftsAfterFirstProject(state)),
+          ...placed,
+          status: withLiveRuns({ ...state, ...placed }),
+        };
+      }),
   };
 };

@@ -1,6 +1,5 @@
 import { act, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { cssColorToHex } from './title-bar.ts';
 
 let system: EventTarget & { matches: boolean };
 const switchSystem = (dark: boolean) => {
@@ -33,12 +32,3 @@ test('the page follows the system only while the preference says so, and views h
   switchSystem(false);
   expect(screen.getByText('dark')).toBeTruthy();
 });
-
-test.each([
-  ['#abc', '#AABBCC'],
-  [' rgb(11, 16, 32) ', '#0B1020'],
-  ['rgba(15 21 38 / 0.5)', '#0F1526'],
-  ['rgb(256, 0, 0)', null],
-  ['#0B1020FF', null],
-  ['navy', null],
-])('the host gets %s as %s', (color, hex) => expect(cssColorToHex(color)).toBe(hex));

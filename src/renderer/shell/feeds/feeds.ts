@@ -1,19 +1,65 @@
+/** Keeps the store fed with what the box and the host tell: subscriptions, first reads and polls. */
+import { useEffectEvent, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { ModelRef } from '../../../shared/config.ts';
-import type { UpdateFlows } from '../update-flows/use-update-flows.ts';
+import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { setSessionChoice } from '../../models/session-choice.ts';
+import { useUsageAlerts } from '../../seats/use-usage-alerts.tsx';
+import { dispatchAppControl } from '../app-control.ts';
+import { BUILT } from '../built.ts';
 import type { CompatibilityCard } from '../upgrade/compatibility.ts';
+import { useAccountsFeed } from './accounts.ts';
+import { useJobsFeed } from './jobs.ts';
+import { useMediaFeed } from './media.ts';
+import { useStatusFeed } from './status.ts';
+import { useSyncFeed } from './sync.ts';
+import { useUpdatesFeed } from './updates.ts';
 
 export interface FeedContext {
   apiGeneration: number;
   activeSessionId: string | null;
   card: CompatibilityCard;
-  flows: UpdateFlows;
   openResumeModal: () => void;
   /** Hands a model to the open chat of that session; false when none is open. */
   applyModel: (sessionId: string, model: ModelRef) => boolean;
 }
 
-/** Keeps the store fed with what the box and the host tell: subscriptions, first reads and polls. */
-export function useFeeds(_context: FeedContext): { ctoState: CtoState | null } {
-  return { ctoState: null };
+export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
+  const { apiGeneration, activeSessionId, openResumeModal } = context;
+  const [ctoState, setCtoState] = useState<CtoState | null>(null);
+  const switchModel = useEffectEvent(({ sessionId, ...model }: ModelRef & { sessionId: string }) => {
+    if (!context.applyModel(sessionId, model)) setSessionChoice(sessionId, { kind: 'model', model });
+  });
+
+  // Ahead of the others, which ask for what the box can do.
+  useUpdatesFeed(apiGeneration, context.card);
+  useSyncFeed(apiGeneration);
+  useStatusFeed(apiGeneration);
+  useJobsFeed(apiGeneration);
+  useAccountsFeed(apiGeneration);
+  useUsageAlerts(apiGeneration, {
+    activeSessionId,
+    openResumeModal: BUILT.usageResume ? openResumeModal : undefined,
+  });
+  useMediaFeed(apiGeneration);
+  useSubscriptions(apiGeneration, api => {
+    api.ctoStateGet?.().then(setCtoState, () => {});
+    return [
+      api.onCtoState?.(setCtoState),
+      api.onModelsUpdated?.(refreshModelCatalog),
+      api.onAppControl?.(payload =>
+        dispatchAppControl(payload, {
+          switchModel: target => switchModel(target),
+          renameSession: () =>
+            void useStore
+              .getState()
+              .refresh()
+              .catch(() => {}),
+        }),
+      ),
+    ];
+  });
+  return { ctoState };
 }

@@ -1,5 +1,25 @@
-import type { Ref } from 'react';
+/** The left column: the projects with their sessions, and the ways to what lies beside them. */
+import { LoaderCircle, Pause, Search } from 'lucide-react';
+import { type Ref, useImperativeHandle, useMemo, useRef } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
+import { IconButton } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
+import { IS_WINDOWS, MOD_KEY } from '../../foundation/platform.ts';
+import { SidebarToggleButton } from '../../foundation/sidebar-toggle.tsx';
+import { useStore } from '../../foundation/store/store.ts';
+import { unarmedStoppedCount } from '../../rules/stopped.ts';
+import { BUILT } from '../built.ts';
+import { SessionPalettes, type SessionPalettesHandle } from '../palettes/command-palette.tsx';
+import type { RailActions } from '../rail/rows.tsx';
+import { CloseDialogs, useClosing } from './close-session.tsx';
+import { CtoEntry, RoutinesEntry } from './entries.tsx';
+import { showError } from './notices.ts';
+import { activateWindow, useOpenVirtual } from './open-session.ts';
+import { RailTree } from './rail-tree.tsx';
+import { useRename } from './rename.ts';
+import styles from './sidebar.module.css';
+import { useRail } from './use-rail.ts';
 
 /** What the window's shortcuts ask of the sidebar. */
 export interface SidebarHandle {
@@ -22,4 +42,138 @@ export interface SidebarProps {
   routinesOpen: boolean;
 }
 
-export const Sidebar = (_props: SidebarProps) => null;
+const togglePin = (pinId: string) => void useStore.getState().togglePin(pinId).catch(showError);
+
+export function Sidebar({
+  ref,
+  hidden,
+  onOpenSettings,
+  onNewProject,
+  onNewSessionInProject,
+  onOpenResumeModal,
+  onOpenCto,
+  ctoState,
+  onOpenRoutines,
+  routinesBadge,
+  routinesOpen,
+}: SidebarProps) {
+  const rail = useRail();
+  const palettes = useRef<SessionPalettesHandle>(null);
+  const { closing, setClosing, requestClose } = useClosing();
+  const { startRename, renamingOf, isRenaming } = useRename();
+  const { opening, openVirtual } = useOpenVirtual();
+
+  const { setProjectCollapsed, focusedRow } = rail;
+  const actions = useMemo<RailActions>(
+    () => ({
+      activateWindow,
+      openVirtual,
+      requestClose,
+      startRename,
+      togglePin,
+      toggleCollapse: project => setProjectCollapsed(project, isFolded => !isFolded),
+    }),
+    [openVirtual, requestClose, startRename, setProjectCollapsed],
+  );
+
+  useImperativeHandle(ref, () => ({
+    openNewProject: onNewProject,
+    openNewSessionInActive() {
+      const project =
+        focusedRow && !focusedRow.node
+          ? focusedRow.project.tmuxSession
+          : useStore.getState().activeProjectName;
+      if (project === null) return;
+      onNewSessionInProject(project);
+      setProjectCollapsed(project, () => false);
+    },
+    openPalette: () => palettes.current?.open(''),
+  }));
+
+  return (
+    <>
+      <aside className={classes(styles.sidebar, hidden && styles.hidden)} inert={hidden}>
+        {!IS_WINDOWS && <div className={styles.drag} />}
+        <header className={styles.header}>
+          <div className={styles.title}>
+            <h2>Workspace</h2>
+            <SyncNote />
+          </div>
+          {BUILT.usageResume && <StoppedPill onClick={onOpenResumeModal} />}
+          <SidebarToggleButton hidden={hidden} />
+          <IconButton
+            label="Search sessions"
+            title={`Search sessions (${MOD_KEY}K)`}
+            icon={<Search />}
+            onClick={() => palettes.current?.open()}
+          />
+        </header>
+
+        <RailTree
+          rail={rail}
+          actions={actions}
+          renamingOf={renamingOf}
+          isRenaming={isRenaming}
+          opening={opening}
+          onNewProject={onNewProject}
+          onNewSessionInProject={onNewSessionInProject}
+        >
+          {BUILT.cto && <CtoEntry state={ctoState} onOpen={onOpenCto} />}
+          {BUILT.routines && (
+            <RoutinesEntry {...routinesBadge} isOpen={routinesOpen} onOpen={onOpenRoutines} />
+          )}
+        </RailTree>
+
+        {BUILT.settings && <SettingsButton onClick={onOpenSettings} />}
+      </aside>
+      <SessionPalettes ref={palettes} onActivate={activateWindow} />
+      <CloseDialogs closing={closing} setClosing={setClosing} />
+    </>
+  );
+}
+
+function SyncNote() {
+  const isSyncing = useStore(state => state.backgroundSyncing);
+  return (
+    isSyncing && (
+      <span className={styles.syncing} title="Syncing session state…">
+        <LoaderCircle size={12} />
+        <span>Syncing…</span>
+      </span>
+    )
+  );
+}
+
+/** Conversations that a provider's limit stopped and that nothing will resume by itself. */
+function StoppedPill({ onClick }: { onClick: () => void }) {
+  const count = useStore(state => unarmedStoppedCount(state.usageStopped));
+  if (count === 0) return null;
+  const title = `${count} conversation${count === 1 ? '' : 's'} stopped by a provider limit`;
+  return (
+    <button type="button" className={styles.stopped} title={title} onClick={onClick}>
+      <Pill tone="warn" icon={<Pause fill="currentColor" strokeWidth={0} />}>
+        {count}
+      </Pill>
+    </button>
+  );
+}
+
+function SettingsButton({ onClick }: { onClick: () => void }) {
+  const isUpdateReady = useStore(state => state.updatePrompt !== null);
+  return (
+    <footer className={styles.footer}>
+      <button type="button" onClick={onClick}>
+        Settings…
+        {isUpdateReady && (
+          <span
+            role="img"
+            aria-label="Update available"
+            title="An update is ready to install — see Settings → General → About"
+          >
+            <StatusDot tone="accent" />
+          </span>
+        )}
+      </button>
+    </footer>
+  );
+}

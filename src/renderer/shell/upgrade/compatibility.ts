@@ -1,25 +1,73 @@
-import type { CompatibilityVariant } from '../../rules/version.ts';
+import { useEffect, useState } from 'react';
+import { installedApi } from '../../foundation/api.ts';
+import { keepSame } from '../../rules/keep-same.ts';
+import { recordOf, strOrNull } from '../../rules/values.ts';
+import { type CompatibilityVariant, isCompatible } from '../../rules/version.ts';
 
-/** Whether this client and the paired box understand each other. */
-export interface CompatibilityCard {
+interface Versions {
   clientVersion: string | null;
   serverVersion: string | null;
+  /** The oldest app that the box works with. */
   serverMinClient: string | null;
+}
+
+/** Whether this client and the paired box understand each other. */
+export interface CompatibilityCard extends Versions {
   variant: CompatibilityVariant;
   dismissed: boolean;
   dismiss: () => void;
   showCard: boolean;
 }
 
-/** Every new key reads the versions again. */
-export function useCompatibilityCard(_refreshKey: number): CompatibilityCard {
-  return {
+/** Empty when nobody answers. */
+async function answerOf(ask: (() => Promise<unknown>) | undefined): Promise<Record<string, unknown>> {
+  try {
+    return recordOf(await ask?.());
+  } catch {
+    return {};
+  }
+}
+
+/** Every new key reads the versions again. What can't be read stays as it was. */
+export function useCompatibilityCard(refreshKey: number): CompatibilityCard {
+  const [versions, setVersions] = useState<Versions>({
     clientVersion: null,
     serverVersion: null,
     serverMinClient: null,
-    variant: 'unknown',
-    dismissed: false,
-    dismiss: () => {},
-    showCard: false,
+  });
+  const [dismissed, setDismissed] = useState(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key asks for another reading.
+  useEffect(() => {
+    let wanted = true;
+    const { getClientVersion, getServerVersion } = installedApi();
+    void Promise.all([answerOf(getClientVersion), answerOf(getServerVersion)]).then(([client, server]) => {
+      if (!wanted) return;
+      setVersions(held =>
+        keepSame(held, {
+          clientVersion: strOrNull(client.version) ?? held.clientVersion,
+          serverVersion: strOrNull(server.version) ?? held.serverVersion,
+          serverMinClient: strOrNull(server.minClient) ?? held.serverMinClient,
+        }),
+      );
+    });
+    return () => {
+      wanted = false;
+    };
+  }, [refreshKey]);
+
+  const variant = isCompatible({
+    desktopVersion: versions.clientVersion,
+    boxVersion: versions.serverVersion,
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another verdict is news again.
+  useEffect(() => setDismissed(false), [variant]);
+
+  return {
+    ...versions,
+    variant,
+    dismissed,
+    dismiss: () => setDismissed(true),
+    showCard: !dismissed && (variant === 'behind' || variant === 'incompatible'),
   };
 }

@@ -1,0 +1,96 @@
+/**
+ * Runs beside the page in a world of its own, where alone the host can be reached. It passes on what
+ * the bridge says and does for the host what only a page can do.
+ */
+import { isOurPage } from './own-page.ts';
+import type { FromPage, IsolatedWorld } from './wire.ts';
+
+const world = globalThis as { breloSend?: (text: string) => void; breloWorld?: IsolatedWorld };
+
+/** Reports the user as idle from here on; the browser's own shortest time. */
+const IDLE_MS = 60_000;
+
+interface IdleDetector extends EventTarget {
+  userState: 'active' | 'idle' | null;
+  screenState: 'locked' | 'unlocked' | null;
+  start(options: { threshold: number }): Promise<void>;
+}
+declare const IdleDetector: new () => IdleDetector;
+
+async function base64(bytes: Blob): Promise<string> {
+  const reader = new FileReader();
+  return new Promise(resolve => {
+    reader.onload = () => resolve(String(reader.result).replace(/^.*?,/, ''));
+    reader.readAsDataURL(bytes);
+  });
+}
+
+function connect(sendText: (text: string) => void): IsolatedWorld {
+  const send = (message: FromPage) => sendText(JSON.stringify(message));
+  const files = new Map<number, File>();
+  let port: MessagePort | undefined;
+  document.addEventListener(
+    'brelo-port',
+    event => {
+      port = (event as MessageEvent).ports[0];
+      if (!port) return;
+      port.onmessage = ({ data }: MessageEvent<string | { id: number; file: File }>) => {
+        if (typeof data === 'string') return sendText(data);
+        files.set(data.id, data.file);
+        send({ kind: 'file', id: data.id });
+      };
+    },
+    { once: true },
+  );
+  window.addEventListener('resize', () => send({ kind: 'resized' }));
+  send({ kind: 'hello' });
+
+  return {
+    receive: text => port?.postMessage(text),
+    takeFile: id => {
+      const file = files.get(id);
+      files.delete(id);
+      return file;
+    },
+    readText: () => navigator.clipboard.readText(),
+    writeText: text => navigator.clipboard.writeText(text),
+    async readImage() {
+      const items = await navigator.clipboard.read();
+      const item = items.find(({ types }) => types.includes('image/png'));
+      return item ? base64(await item.getType('image/png')) : null;
+    },
+    chooseFile: () =>
+      new Promise(resolve => {
+        const input = document.createElement('input');
+        input.type = 'file';
+        input.onchange = () => resolve(input.files?.[0] ?? null);
+        input.oncancel = () => resolve(null);
+        input.click();
+      }),
+    async watchUser() {
+      const detector = new IdleDetector();
+      detector.addEventListener('change', () =>
+        send({
+          kind: 'user',
+          idle: detector.userState === 'idle',
+          locked: detector.screenState === 'locked',
+        }),
+      );
+      await detector.start({ threshold: IDLE_MS });
+    },
+    setThemeColor(color) {
+      let meta = document.querySelector<HTMLMetaElement>('meta[name=theme-color]');
+      if (!meta) {
+        meta = document.createElement('meta');
+        meta.name = 'theme-color';
+        document.head.append(meta);
+      }
+      meta.content = color;
+    },
+  };
+}
+
+if (isOurPage() && world.breloSend) {
+  world.breloWorld = connect(world.breloSend);
+  delete world.breloSend;
+}

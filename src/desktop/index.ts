@@ -1,0 +1,246 @@
+/** The desktop that the host works with: windows of an installed Chromium, and the system's services. */
+import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { externalUrlOrNull } from '../shared/addresses.ts';
+import type { DesktopShell, ShellWindow, Stop, Updater, WindowOptions } from './api.ts';
+import { Browser } from './chromium/browser.ts';
+import { findBrowser } from './chromium/find-browser.mjs';
+import { ChromiumWindow, type House } from './chromium/window.ts';
+import { Listeners } from './listeners.ts';
+import { clipboardChanges } from './os/clipboard-changes.ts';
+import { hand, type Run, runner } from './os/command.ts';
+import { chooseFile } from './os/dialog.ts';
+import { type Folders, systemFolders } from './os/folders.ts';
+import { type Instance, takeInstance } from './os/instance.ts';
+import { openCommand, revealCommands } from './os/open.ts';
+import { Power, type UserState } from './os/power.ts';
+import { registerUrlScheme } from './os/scheme.ts';
+import { Secrets } from './os/secrets.ts';
+import { createUpdater } from './os/updater.ts';
+
+export interface DesktopOptions {
+  /** The built page. */
+  pageFolder: string;
+  /** Holds "main-world.js" and "isolated-world.js", which go into every page. */
+  scriptFolder: string;
+  packaged: boolean;
+  version: string;
+  env: NodeJS.ProcessEnv;
+}
+
+export const createDesktopShell = (options: DesktopOptions): DesktopShell => new ChromiumDesktop(options);
+
+/**
+ * Nothing listens there: the page's files are handed in. The name must be localhost itself, which a
+ * browser trusts with a microphone and which may still call a box over plain HTTP.
+ */
+const ORIGIN = 'http://localhost:1';
+
+type Answer = (from: ShellWindow, ...args: unknown[]) => unknown;
+
+/** Fills a new window until the page is there. It stays the same, since the browser keeps a window's place by it. */
+const blankPage = ({ title, background }: WindowOptions): string =>
+  `data:text/html,${encodeURIComponent(`<title>${title}</title><body bgcolor="${background}">`)}`;
+
+class ChromiumDesktop implements DesktopShell, House {
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly platform = process.platform;
+  readonly origin: string;
+  readonly folder: string | null;
+  readonly scripts: House['scripts'];
+  readonly updater: Updater;
+  server: string | null = null;
+  watchesUser = false;
+
+  private readonly env: NodeJS.ProcessEnv;
+  private readonly folders: Folders;
+  private readonly run: Run;
+  private app = { userDataDir: 'brelo', appName: 'Brelo', appId: 'brelo' };
+  private instance: Instance | null = null;
+  private browser: Browser | undefined;
+  private keeper: Secrets | undefined;
+  private open: ChromiumWindow[] = [];
+  private readonly answers = new Map<string, Answer>();
+  private readonly urlListeners = new Listeners<string>();
+  private readonly activateListeners = new Listeners();
+  private readonly allClosedListeners = new Listeners();
+  private readonly user: Power;
+  private readonly clipboardCount: () => string;
+
+  constructor({ pageFolder, scriptFolder, packaged, version, env }: DesktopOptions) {
+    this.packaged = packaged;
+    this.version = version;
+    this.env = env;
+    this.folders = systemFolders(this.platform, env.HOME ?? homedir(), env);
+    this.run = runner(env);
+    this.origin = env.BRELO_PAGE_SERVER ? new URL(env.BRELO_PAGE_SERVER).origin : ORIGIN;
+    this.folder = env.BRELO_PAGE_SERVER ? null : pageFolder;
+    const script = (name: string) =>
+      readFileSync(join(scriptFolder, name), 'utf8').replaceAll('__BRELO_ORIGIN__', this.origin);
+    this.scripts = { main: script('main-world.js'), isolated: script('isolated-world.js') };
+    this.updater = createUpdater(env.BRELO_UPDATES, () => void this.quit());
+    this.clipboardCount = clipboardChanges(this.platform);
+    this.user = new Power(this.platform, () => {
+      this.watchesUser = true;
+      for (const window of this.open) window.watchUser();
+    });
+  }
+
+  configure(app: { userDataDir: string; appName: string; appId: string }): void {
+    this.app = app;
+    const { userData } = this.paths;
+    mkdirSync(userData, { recursive: true, mode: 0o700 });
+    // The browser keeps what the user reads in it.
+    chmodSync(userData, 0o700);
+    this.keeper = new Secrets(app.appId, userData);
+  }
+
+  get paths(): DesktopShell['paths'] {
+    const { home, downloads, appData } = this.folders;
+    return { home, downloads, userData: join(appData, this.app.userDataDir) };
+  }
+
+  async singleInstance(onArgs: (argv: string[]) => void): Promise<boolean> {
+    this.instance = await takeInstance(this.paths.userData, process.argv, onArgs, this.env);
+    return this.instance !== null;
+  }
+
+  registerUrlScheme(scheme: string): Promise<void> {
+    const { appName } = this.app;
+    const command: [string, string] = [process.execPath, process.argv[1] ?? ''];
+    const data = this.env.XDG_DATA_HOME || join(this.folders.home, '.local', 'share');
+    const system = { platform: this.platform, entries: join(data, 'applications'), run: this.run };
+    return registerUrlScheme({ scheme, appName, command }, system);
+  }
+
+  /** Links arrive as arguments, except in an application's bundle on macOS. */
+  onOpenUrl(callback: (url: string) => void): Stop {
+    return this.urlListeners.add(callback);
+  }
+
+  async start(): Promise<void> {
+    const program = findBrowser({ env: this.env, platform: this.platform });
+    if (!program)
+      throw new Error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
+    const profile = join(this.paths.userData, 'browser');
+    const options = { program, profile, windowClass: this.app.appName, env: this.env };
+    this.browser = new Browser(options, opener => this.uninvited(opener));
+  }
+
+  async quit(): Promise<void> {
+    this.instance?.leave();
+    await this.browser?.close();
+  }
+
+  onActivate(callback: () => void): Stop {
+    return this.activateListeners.add(callback);
+  }
+
+  onAllClosed(callback: () => void): Stop {
+    return this.allClosedListeners.add(callback);
+  }
+
+  async openWindow(options: WindowOptions): Promise<ShellWindow> {
+    if (!this.browser) throw new Error('The desktop has not been started');
+    const first = this.open.length === 0;
+    const target = await this.browser.open(blankPage(options), options);
+    const window = new ChromiumWindow(this.browser, target, options, this);
+    if (options.bounds || !first) await window.place();
+    this.open.push(window);
+    window.onClosed(() => {
+      this.open = this.open.filter(other => other !== window);
+      if (this.open.length === 0) this.allClosedListeners.tell();
+    });
+    await window.begin();
+    return window;
+  }
+
+  windows(): ShellWindow[] {
+    return [...this.open];
+  }
+
+  /** A page asked for a window of its own: what it wanted to show belongs into the user's browser. */
+  private uninvited(openerId: string | undefined): void {
+    const url = externalUrlOrNull(this.open.find(({ frameId }) => frameId === openerId)?.takeWantedWindow());
+    if (url !== null) this.openExternal(url).catch(error => console.warn('[desktop]', error));
+    // A click on the browser's icon in the dock opens a page, too.
+    else if (openerId === undefined && this.platform === 'darwin') this.activateListeners.tell();
+  }
+
+  handle(channel: string, answer: Answer): void {
+    this.answers.set(channel, answer);
+  }
+
+  answer(channel: string, from: ShellWindow, args: unknown[]): unknown {
+    const answer = this.answers.get(channel);
+    if (!answer) throw new Error(`Nothing answers "${channel}"`);
+    return answer(from, ...args);
+  }
+
+  allowServer(url: string | null): void {
+    const server = externalUrlOrNull(url);
+    this.server = server === null ? null : new URL(server).origin;
+    for (const window of this.open) window.requests.apply();
+  }
+
+  async openExternal(url: string): Promise<void> {
+    await hand(openCommand(this.platform, url), this.env);
+  }
+
+  async revealInFolder(path: string): Promise<void> {
+    for (const command of revealCommands(this.platform, path)) {
+      const shown = await hand(command, this.env).then(
+        () => true,
+        () => false,
+      );
+      if (shown) return;
+    }
+  }
+
+  async openFileDialog(startFolder: string): Promise<string | null> {
+    const folder = existsSync(startFolder) ? startFolder : dirname(startFolder);
+    try {
+      return await chooseFile(this.platform, folder, this.run);
+    } catch {
+      return this.page().chooseFile();
+    }
+  }
+
+  private page(): ChromiumWindow {
+    const [page] = this.open;
+    if (!page) throw new Error('No window is open');
+    return page;
+  }
+
+  readonly clipboard: DesktopShell['clipboard'] = {
+    writeText: text => this.page().withFocus(page => page.inPage('writeText', text)),
+    readText: () => this.page().withFocus(page => page.inPage('readText')),
+    readImage: async () => {
+      const image = await this.page().withFocus(page => page.inPage('readImage'));
+      return image === null ? null : Buffer.from(image, 'base64');
+    },
+    fingerprint: async () => this.clipboardCount(),
+  };
+
+  readonly power: DesktopShell['power'] = {
+    idleSeconds: async () => this.user.idleSeconds(),
+    on: callback => this.user.on(callback),
+  };
+
+  userChanged(user: UserState): void {
+    this.user.userChanged(user);
+  }
+
+  readonly secrets: DesktopShell['secrets'] = {
+    ready: () => this.keys().ready(),
+    seal: text => this.keys().seal(text),
+    open: sealed => this.keys().open(sealed),
+  };
+
+  private keys(): Secrets {
+    if (!this.keeper) throw new Error('The desktop has not been configured');
+    return this.keeper;
+  }
+}

@@ -1,0 +1,65 @@
+/** Makes the system hand links of our own scheme to this program, as an argument. */
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Command, Run } from './command.ts';
+
+export interface SchemeHandler {
+  scheme: string;
+  appName: string;
+  /** What starts this program; the link is added to it. */
+  command: Command;
+}
+
+/** Within quotes a desktop entry escapes these, and a percent sign anywhere starts a field. */
+const quote = (text: string) =>
+  `"${text
+    .replace(/["`$\\]/g, '\\$&')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('%', '%%')}"`;
+
+export const desktopEntry = ({ scheme, appName, command }: SchemeHandler): string => `[Desktop Entry]
+Type=Application
+Name=${appName}
+Exec=${command.map(quote).join(' ')} %u
+MimeType=x-scheme-handler/${scheme};
+NoDisplay=true
+`;
+
+export function registryCommands({ scheme, appName, command }: SchemeHandler): Command[] {
+  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const start = [...command, '%1'].map(part => `"${part}"`).join(' ');
+  return [
+    ['reg', 'add', key, '/ve', '/d', `URL:${appName}`, '/f'],
+    ['reg', 'add', key, '/v', 'URL Protocol', '/d', '', '/f'],
+    ['reg', 'add', `${key}\\shell\\open\\command`, '/ve', '/d', start, '/f'],
+  ];
+}
+
+export interface SchemeSystem {
+  platform: string;
+  /** Where a Linux desktop looks for the user's own entries. */
+  entries: string;
+  run: Run;
+}
+
+/** On macOS only an application's bundle can say this. */
+export async function registerUrlScheme(handler: SchemeHandler, system: SchemeSystem): Promise<void> {
+  const { platform, entries, run } = system;
+  if (platform === 'win32') for (const command of registryCommands(handler)) await run(command);
+  if (platform !== 'linux') return;
+  const name = `${handler.scheme}-link.desktop`;
+  const path = join(entries, name);
+  const entry = desktopEntry(handler);
+  if (readIfThere(path) === entry) return;
+  mkdirSync(entries, { recursive: true });
+  writeFileSync(path, entry);
+  await run(['xdg-mime', 'default', name, `x-scheme-handler/${handler.scheme}`]);
+}
+
+function readIfThere(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,76 @@
+/**
+ * Seals short secrets with a random key. The system's secret service keeps the key; without one it
+ * lies in a file that only the user can read.
+ */
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { AsyncEntry } from '@napi-rs/keyring';
+
+type Keeper = 'os' | 'file';
+
+const CIPHER = 'aes-256-gcm';
+const NONCE = 12;
+const TAG = 16;
+
+export class Secrets {
+  private readonly keys = new Map<Keeper, Buffer>();
+
+  constructor(
+    private readonly appId: string,
+    private readonly folder: string,
+  ) {}
+
+  /** Fetches the key. A text sealed while no service was there keeps the file's key in use for it. */
+  async ready(): Promise<'os' | 'none'> {
+    const kept = await keyOfSystem(this.appId).catch(() => null);
+    if (kept) this.keys.set('os', kept);
+    const filed = keyOfFile(join(this.folder, 'secret.key'), kept === null);
+    if (filed) this.keys.set('file', filed);
+    return kept ? 'os' : 'none';
+  }
+
+  seal(text: string): string {
+    const keeper = this.keys.has('os') ? 'os' : 'file';
+    const nonce = randomBytes(NONCE);
+    const cipher = createCipheriv(CIPHER, this.key(keeper), nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return `${keeper}:${Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64')}`;
+  }
+
+  open(sealed: string): string {
+    const [keeper, text = ''] = sealed.split(':');
+    const bytes = Buffer.from(text, 'base64');
+    const cipher = createDecipheriv(CIPHER, this.key(keeper), bytes.subarray(0, NONCE));
+    cipher.setAuthTag(bytes.subarray(NONCE, NONCE + TAG));
+    return Buffer.concat([cipher.update(bytes.subarray(NONCE + TAG)), cipher.final()]).toString('utf8');
+  }
+
+  private key(keeper: string | undefined): Buffer {
+    const key = this.keys.get(keeper as Keeper);
+    if (!key) throw new Error('The key for this secret is not available');
+    return key;
+  }
+}
+
+async function keyOfSystem(appId: string): Promise<Buffer> {
+  // Left to itself the library falls back to the kernel's memory, which forgets at every restart.
+  const entry = new AsyncEntry(appId, 'secret key', { linux: { store: 'secret-service' } });
+  const kept = await entry.getPassword();
+  if (kept) return Buffer.from(kept, 'base64');
+  const key = randomBytes(32);
+  await entry.setPassword(key.toString('base64'));
+  return key;
+}
+
+function keyOfFile(path: string, create: boolean): Buffer | null {
+  try {
+    return Buffer.from(readFileSync(path, 'utf8'), 'base64');
+  } catch (error) {
+    if (!create) return null;
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  const key = randomBytes(32);
+  writeFileSync(path, key.toString('base64'), { mode: 0o600, flag: 'wx' });
+  return key;
+}

@@ -1,0 +1,145 @@
+import { act, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { startBox, type TestBox } from '../../../test/box/box.ts';
+import { claimPairing } from '../../main/pairing.ts';
+import type { ClaimInput } from '../../shared/bridge.ts';
+import type { LocalConfig } from '../../shared/config.ts';
+import { boxApi, installedApi } from '../foundation/api.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { Onboarding } from './onboarding.tsx';
+import { takePairLink } from './pair-links.ts';
+
+let box: TestBox;
+/** What the host keeps, and what lies on the machine's clipboard. */
+let config: LocalConfig;
+let clipboard: string;
+let beforeClaim: () => Promise<unknown>;
+let openLink: (link: string) => void;
+const onDone = vi.fn();
+
+beforeAll(async () => {
+  box = await startBox({ crossOrigin: true, reusableCode: true });
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('__breloPreload', {
+    configGet: async () => config,
+    authClaim: async (input: ClaimInput) => {
+      await beforeClaim();
+      return claimPairing(input, pairing => Object.assign(config, pairing));
+    },
+    readClipboardText: async () => clipboard,
+    onPairLink: (subscriber: (link: string) => void) => {
+      openLink = link => act(() => subscriber(link));
+      return () => {};
+    },
+  });
+});
+afterAll(() => box.stop());
+
+beforeEach(() => {
+  config = { projects: [] };
+  clipboard = '';
+  beforeClaim = async () => {};
+  box.pairing.newCode();
+});
+afterEach(() => {
+  useStore.getState().clearPairing();
+  useStore.getState().setPendingPairLink(null);
+  onDone.mockReset();
+});
+
+const linkFor = (code: string) =>
+  `brelo://pair?box=${box.pairing.boxId}&code=${code}&server=${encodeURIComponent(box.url)}`;
+const button = (name: string) => screen.findByRole('button', { name });
+const says = (text: RegExp) => screen.findByText(text);
+const focused = () => document.activeElement as HTMLInputElement;
+const typed = () => screen.getAllByRole<HTMLInputElement>('textbox').map(input => input.value);
+
+test('by keyboard alone, from the first mistake to the open box', async () => {
+  render(<Onboarding onDone={onDone} />);
+  await userEvent.keyboard('http://127.0.0.1:9{Tab}{Tab}');
+  await userEvent.paste('000-000');
+  await userEvent.keyboard('{Enter}');
+  await says(/^Couldn't reach the server/);
+  // The refused text is selected, so that typing replaces it.
+  await userEvent.keyboard(`${box.url}/{Enter}`);
+  await says(/^That code didn't work/);
+  for (let i = 0; i < 5; i++) {
+    await userEvent.keyboard('{Enter}');
+    await button('Try again');
+  }
+  await says(/^Too many attempts/);
+
+  await userEvent.keyboard(`${box.pairing.newCode()}{Enter}`);
+  await says(/^Your server is ready/);
+  expect(screen.getByText(`Connected to ${box.url}/`)).toBeTruthy();
+  await userEvent.keyboard('{Enter}');
+  await waitFor(() => expect(onDone).toHaveBeenCalledOnce());
+  expect(config).toMatchObject({ serverUrl: box.url, boxId: box.pairing.boxId });
+  expect(useStore.getState()).toMatchObject({ serverUrl: box.url, loaded: true });
+  expect(await boxApi().configGet()).toBeTruthy();
+});
+
+test('the next screen gets the box that the host is paired with, whatever the page was on', async () => {
+  render(<Onboarding onDone={onDone} />);
+  openLink(linkFor(box.pairingCode));
+  await userEvent.click(await button('Connect'));
+  const next = await button('Next →');
+  Object.assign(globalThis, { api: { configGet: () => Promise.reject(new Error('the old box')) } });
+  await userEvent.click(next);
+  await waitFor(() => expect(onDone).toHaveBeenCalledOnce());
+  expect(installedApi().syncSnapshot).toBeTruthy();
+});
+
+test('a link on the clipboard is offered once, and gives way to one that the user opens', async () => {
+  clipboard = ` ${linkFor('111111')}\n`;
+  render(<Onboarding onDone={onDone} />);
+  await says(/^from clipboard/);
+  expect(typed()).toEqual([box.url, box.pairing.boxId, '111111']);
+  await userEvent.click(await button('Discard'));
+  window.dispatchEvent(new Event('focus'));
+  await button('Connect');
+  expect(typed()).toEqual(['', '', '']);
+
+  openLink(linkFor('222222'));
+  clipboard = linkFor('333333');
+  window.dispatchEvent(new Event('focus'));
+  await button('Discard');
+  expect(typed()[2]).toBe('222222');
+  expect(screen.queryByText('from clipboard')).toBeNull();
+});
+
+test('a broken link says so, and a paired user can go back to the box', async () => {
+  useStore
+    .getState()
+    .applyPairing({ serverUrl: box.url, boxId: box.pairing.boxId, boxToken: 'a'.repeat(32) });
+  takePairLink('brelo://pair?box=1');
+  render(<Onboarding onDone={onDone} />);
+  await says(/^That pairing link isn't valid/);
+  expect(focused().getAttribute('aria-label')).toBe('Pairing code');
+  await userEvent.click(await button('Keep the current server'));
+  expect(onDone).toHaveBeenCalledOnce();
+});
+
+test('a cancelled claim leaves the form alone when it fails, and still counts when it succeeds', async () => {
+  let answer = () => {};
+  beforeClaim = () =>
+    new Promise<void>(resolve => {
+      answer = resolve;
+    });
+  const claimAndCancel = async (code: string) => {
+    openLink(linkFor(code));
+    await userEvent.click(await button('Connect'));
+    // It can be pressed once the form has folded, so that a double click on "Connect" doesn't hit it.
+    await says(/^Setting up/);
+    await userEvent.click(await button('Cancel'));
+    answer();
+  };
+  render(<Onboarding onDone={onDone} />);
+  await claimAndCancel('000000');
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(screen.queryByRole('alert')).toBeNull();
+  await claimAndCancel(box.pairingCode);
+  await says(/^Your server is ready/);
+});

@@ -1,0 +1,66 @@
+import { renderHook } from '@testing-library/react';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { startBox, type TestBox } from '../../../../test/box/box.ts';
+import { workday } from '../../../../test/box/fixtures.ts';
+import { installHttpTransport } from '../../box/pairing.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useApiGeneration } from '../api-generation.ts';
+import { type FeedContext, useFeeds } from './feeds.ts';
+
+const store = () => useStore.getState();
+let box: TestBox;
+
+beforeAll(async () => {
+  vi.stubGlobal('WebSocket', WebSocket);
+  // The first reconnect takes half a second.
+  vi.spyOn(Math, 'random').mockReturnValue(0.5);
+  box = await startBox({ fixture: workday, crossOrigin: true });
+  const { serverUrl, boxToken } = box.pair();
+  installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
+});
+afterAll(async () => {
+  // The test's DOM complains loudly of every read that is cut off.
+  await new Promise(resolve => setTimeout(resolve, 100));
+  await box.stop();
+});
+
+const rollups = () =>
+  Object.fromEntries([...box.state.sessions.values()].map(session => [session.id, box.core.rollup(session)]));
+
+test('the store fills from a box, follows it, and is right again after a drop', async () => {
+  const { unmount } = renderHook(() =>
+    useFeeds({
+      apiGeneration: useApiGeneration(),
+      activeSessionId: null,
+      card: { clientVersion: null, serverVersion: null } as FeedContext['card'],
+      openResumeModal: () => {},
+      applyModel: () => false,
+    }),
+  );
+  await vi.waitFor(() => {
+    expect(store().connectionState).toEqual({ state: 'connected' });
+    expect(store().projects).toEqual(box.core.projects());
+    expect(store().accounts).toEqual(box.state.providers);
+    expect(store().usage).toEqual(box.state.usage);
+    expect(Object.keys(store().jobs)).toHaveLength(box.state.jobs.size);
+    expect(rollups()).toMatchObject(store().windowStatusBySession);
+  }, 5000);
+
+  const idle = [...box.state.sessions.values()].find(({ running, parentId }) => !running && !parentId)!.id;
+  box.script([{ say: 'One moment. ' }, { hold: 'drop' }, { say: 'Done.' }]);
+  await boxApi().opencodePrompt(idle, 'Go on');
+  await vi.waitFor(() => expect(store().liveRunning[idle]).toBe(true));
+
+  // The turn ends before the page is back on the line.
+  box.dropSockets();
+  box.release('drop');
+  await vi.waitFor(() => expect(box.core.session(idle).running).toBe(false));
+  expect([box.listeners, store().liveRunning[idle]]).toEqual([0, true]);
+  await vi.waitFor(() => {
+    expect(store().liveRunning[idle]).toBeUndefined();
+    expect(rollups()).toMatchObject(store().windowStatusBySession);
+  }, 5000);
+  unmount();
+}, 20_000);

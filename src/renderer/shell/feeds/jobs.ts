@@ -1,0 +1,38 @@
+/** Background jobs: the whole list every half minute, their progress as it comes. */
+import { useRef } from 'react';
+import { useStore } from '../../foundation/store/store.ts';
+import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { isUnknownChannelError } from '../../rules/connection.ts';
+import { messageOf } from '../../rules/values.ts';
+import { oneAtATime } from './one-at-a-time.ts';
+
+const JOBS_POLL_MS = 30_000;
+
+export function useJobsFeed(generation: number): void {
+  /** Said once; a user who has closed the notice is not told again. */
+  const toldTooOld = useRef(false);
+
+  useSubscriptions(generation, ({ delegateList, onDelegateUpdated }) => {
+    if (!delegateList) return [];
+    const read = async () => {
+      try {
+        const jobs = await delegateList();
+        if (Array.isArray(jobs)) useStore.getState().setJobs(jobs);
+      } catch (error) {
+        if (toldTooOld.current || !isUnknownChannelError(messageOf(error))) return;
+        toldTooOld.current = true;
+        useStore.getState().setBoxIncompatible(true);
+      }
+    };
+    /** A job that the list doesn't have asks for it with every step it makes. */
+    const readForUpdate = oneAtATime(read);
+    const poll = setInterval(read, JOBS_POLL_MS);
+    void read();
+    return [
+      () => clearInterval(poll),
+      onDelegateUpdated?.(update => {
+        if (useStore.getState().applyJobUpdate(update)) readForUpdate();
+      }),
+    ];
+  });
+}

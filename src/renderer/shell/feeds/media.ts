@@ -1,0 +1,35 @@
+/** Pictures, films, widgets and files that agents hand over while they work. */
+import { useStore } from '../../foundation/store/store.ts';
+import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { applyMediaEvent, applyWidgetEvent, dispatchMedia, dispatchWidget } from '../../rules/media.ts';
+import { isNonEmptyText } from '../../rules/values.ts';
+
+type Frame = Record<string, unknown>;
+
+function applyMediaFrame(frame: Frame): void {
+  const { sessionID, messageID } = frame;
+  if (!isNonEmptyText(sessionID) || !isNonEmptyText(messageID)) return;
+  const fold = () => {
+    const { inlineMedia, setMediaEntry } = useStore.getState();
+    setMediaEntry(sessionID, messageID, applyMediaEvent(inlineMedia[sessionID]?.[messageID], frame));
+  };
+  dispatchMedia(frame, { begin: fold, show: fold, fail: fold });
+}
+
+function applyWidgetFrame(frame: Frame): void {
+  const { sessionId, messageId } = frame;
+  if (!isNonEmptyText(sessionId) || !isNonEmptyText(messageId)) return;
+  const fold = () => {
+    const { inlineWidgets, setWidgetEntry } = useStore.getState();
+    setWidgetEntry(sessionId, messageId, applyWidgetEvent(inlineWidgets[sessionId]?.[messageId], frame));
+  };
+  dispatchWidget(frame, { show: fold, fail: fold });
+}
+
+export function useMediaFeed(generation: number): void {
+  useSubscriptions(generation, api => [
+    api.onMedia?.(applyMediaFrame),
+    api.onWidget?.(applyWidgetFrame),
+    api.onAgentFileReady?.(file => useStore.getState().setAgentFileToast(file)),
+  ]);
+}

@@ -1,0 +1,61 @@
+/** Who works, who waits and who is done: what the sidebar tells of every session. */
+import { useEffect, useEffectEvent } from 'react';
+import type { RunningSet } from '../../../shared/workspace.ts';
+import { installedApi } from '../../foundation/api.ts';
+import { useBoxCapability } from '../../foundation/capabilities.ts';
+import { createSidebarFrameHandler } from '../../foundation/store/status.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { sessionOwners } from '../../rules/session-owner.ts';
+import { isNonEmptyText, messageOf } from '../../rules/values.ts';
+
+/** What the line's drop kept from the page stands in the answer; what a live frame told since is newer than it. */
+async function readWindowStatus(): Promise<void> {
+  const before = useStore.getState().windowStatusBySession;
+  try {
+    const rollups = (await installedApi().sessionsWindowStatus?.()) ?? {};
+    const { windowStatusBySession: held, fillWindowStatus, setWindowStatus } = useStore.getState();
+    fillWindowStatus(rollups);
+    for (const [sessionId, rollup] of Object.entries(rollups)) {
+      if (held[sessionId] === before[sessionId]) setWindowStatus(sessionId, rollup);
+    }
+  } catch (error) {
+    console.warn('[window-status] read failed:', messageOf(error));
+  }
+}
+
+/**
+ * Comes first on every connection. Whoever waited for an answer before may have got it meanwhile, so
+ * those marks go, and the sessions that had one are asked again.
+ */
+function applyRunningSet({ sessions }: RunningSet): void {
+  const { projects, status: before, clearBlockingAttention, reconcileRunningSet } = useStore.getState();
+  clearBlockingAttention();
+  const { status, replayChatAttention } = useStore.getState();
+  const waited = [...sessionOwners(projects)]
+    .filter(
+      ([, { tmuxSession: name, windowIndex }]) => status[name]?.[windowIndex] !== before[name]?.[windowIndex],
+    )
+    .map(([sessionId]) => sessionId);
+  reconcileRunningSet(sessions.map(({ sessionId }) => sessionId).filter(isNonEmptyText));
+  if (waited.length > 0) void replayChatAttention(waited);
+}
+
+export function useStatusFeed(generation: number): void {
+  const hasRollups = useBoxCapability('sessions-window-status-1') === true;
+  const readRollups = useEffectEvent(() => {
+    if (hasRollups) void readWindowStatus();
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each API object is read for itself.
+  useEffect(() => readRollups(), [generation, hasRollups]);
+
+  useSubscriptions(generation, api => [
+    api.onStatusEvent?.(batch => useStore.getState().applyStatusBatch(batch)),
+    api.onStreamEvent?.(createSidebarFrameHandler(useStore.getState())),
+    api.onRunningSet?.(set => {
+      applyRunningSet(set);
+      readRollups();
+    }),
+  ]);
+}

@@ -1,0 +1,66 @@
+/** Projects and configuration: the first reading, every change after it, and what hangs on the set of sessions. */
+import { useEffect, useMemo, useState } from 'react';
+import type { Stop } from '../../../shared/bridge.ts';
+import { refreshUsage } from '../../foundation/accounts.ts';
+import { getBreloPreload } from '../../foundation/bridge.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { isAuthError } from '../../rules/connection.ts';
+import { sessionOwners } from '../../rules/session-owner.ts';
+import { oneAtATime } from './one-at-a-time.ts';
+
+const FIRST_REFRESH_RETRY_MS = 10_000;
+
+/** The box refuses this device. Onboarding needs a configuration to start from, so the host's own serves. */
+async function pairAgain(): Promise<void> {
+  if (!useStore.getState().loaded) {
+    const config = await getBreloPreload()
+      ?.configGet?.()
+      .catch(() => undefined);
+    useStore.getState().applyConfig(config ?? {});
+  }
+  await useStore.getState().relaunchOnboarding();
+}
+
+/** Tries until the box has answered once. */
+function refreshUntilAnswered(): Stop {
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let stopped = false;
+  const attempt = async () => {
+    try {
+      await useStore.getState().refresh();
+    } catch (error) {
+      if (stopped) return;
+      if (isAuthError(error)) await pairAgain();
+      else retry = setTimeout(attempt, FIRST_REFRESH_RETRY_MS);
+    }
+  };
+  void attempt();
+  return () => {
+    stopped = true;
+    clearTimeout(retry);
+  };
+}
+
+/** Two calls for each session, so it never runs beside itself. */
+function useBackgroundSync(): void {
+  const projects = useStore(state => state.projects);
+  const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
+  const [sync] = useState(() => oneAtATime(() => useStore.getState().runBackgroundSync()));
+  useEffect(() => {
+    if (sessions) sync();
+  }, [sessions, sync]);
+}
+
+export function useSyncFeed(generation: number): void {
+  useEffect(refreshUntilAnswered, []);
+  useBackgroundSync();
+  useSubscriptions(generation, api => [
+    api.onSyncDelta?.(payload => {
+      const store = useStore.getState();
+      if (!('resync' in payload)) return store.applySyncPayload(payload);
+      store.refresh().catch(() => {});
+      void refreshUsage();
+    }),
+  ]);
+}

@@ -1,0 +1,165 @@
+/** Jumps to a session by a part of its name or its project's. Its first entry leads to the work inbox. */
+import { type Ref, useImperativeHandle, useMemo, useState } from 'react';
+import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
+import { useStore } from '../../foundation/store/store.ts';
+import { InboxPalette } from '../../header/inbox-palette.tsx';
+import { flatSessions, type SessionPlace, windowPinId } from '../../rules/rail.ts';
+import { fuzzySessionScore } from '../../rules/rail-groups.ts';
+import { BUILT } from '../built.ts';
+import styles from './command-palette.module.css';
+
+/** The best match first; without a query, the session that was shown last. */
+function rankSessions(sessions: SessionPlace[], query: string, recentWindows: string[]): SessionPlace[] {
+  const wanted = query.trim();
+  const recency = new Map(recentWindows.map((pinId, index) => [pinId, index]));
+  return sessions
+    .map(place => {
+      const { project, window } = place;
+      const pinId = windowPinId(project.tmuxSession, window.index);
+      const rank = wanted
+        ? -fuzzySessionScore(wanted, window.name, project.tmuxSession)
+        : (recency.get(pinId) ?? recentWindows.length);
+      return { place, rank };
+    })
+    .filter(({ rank }) => !wanted || rank < 0)
+    .sort((a, b) => a.rank - b.rank)
+    .map(({ place }) => place);
+}
+
+interface CommandPaletteProps {
+  query: string;
+  setQuery: (query: string) => void;
+  sel: number;
+  setSel: (index: number) => void;
+  onClose: () => void;
+  onActivate: (project: string, windowIndex: number) => void;
+  onOpenInbox: () => void;
+}
+
+function CommandPalette({
+  query,
+  setQuery,
+  sel,
+  setSel,
+  onClose,
+  onActivate,
+  onOpenInbox,
+}: CommandPaletteProps) {
+  const projects = useStore(state => state.projects);
+  const recentWindows = useStore(state => state.recentWindows);
+  const sessions = useMemo(() => flatSessions(projects), [projects]);
+  const results = useMemo(
+    () => rankSessions(sessions, query, recentWindows),
+    [sessions, query, recentWindows],
+  );
+
+  const firstResult = BUILT.inbox ? 1 : 0;
+  const itemCount = results.length + firstResult;
+  if (sel >= itemCount && sel > 0) setSel(0);
+
+  const pickItem = (index: number) => {
+    const place = results[index - firstResult];
+    if (place) onActivate(place.project.tmuxSession, place.window.index);
+    else onOpenInbox();
+  };
+
+  return (
+    <PaletteShell
+      label="Command palette"
+      placeholder="Search sessions…"
+      query={query}
+      setQuery={setQuery}
+      itemCount={itemCount}
+      sel={sel}
+      setSel={setSel}
+      onPick={pickItem}
+      onClose={onClose}
+    >
+      {pick => (
+        <>
+          {BUILT.inbox && (
+            <Row
+              name="Inbox"
+              aside="assigned · reviews · red checks"
+              selected={sel === 0}
+              onPoint={() => setSel(0)}
+              onPick={() => pick(0)}
+            />
+          )}
+          {results.length === 0 && <p className={styles.empty}>No sessions match</p>}
+          {results.map(({ project, window }, place) => {
+            const index = place + firstResult;
+            return (
+              <Row
+                key={windowPinId(project.tmuxSession, window.index)}
+                name={window.name}
+                aside={project.tmuxSession}
+                selected={sel === index}
+                onPoint={() => setSel(index)}
+                onPick={() => pick(index)}
+              />
+            );
+          })}
+        </>
+      )}
+    </PaletteShell>
+  );
+}
+
+interface RowProps {
+  name: string;
+  aside: string;
+  selected: boolean;
+  onPoint: () => void;
+  onPick: () => void;
+}
+
+const Row = ({ name, aside, ...row }: RowProps) => (
+  <PaletteRow {...row}>
+    <span className={styles.name}>{name}</span>
+    <span className={styles.aside}>{aside}</span>
+  </PaletteRow>
+);
+
+export interface SessionPalettesHandle {
+  /** Without a query it shows as it was left. */
+  open(query?: string): void;
+}
+
+interface SessionPalettesProps {
+  ref: Ref<SessionPalettesHandle>;
+  onActivate: (project: string, windowIndex: number) => void;
+}
+
+/** Keeps what was typed and chosen while the palette is closed. */
+export function SessionPalettes({ ref, onActivate }: SessionPalettesProps) {
+  const [shown, setShown] = useState<'commands' | 'inbox' | null>(null);
+  const [query, setQuery] = useState('');
+  const [sel, setSel] = useState(0);
+
+  const search = (text: string) => {
+    setQuery(text);
+    setSel(0);
+  };
+  useImperativeHandle(ref, () => ({
+    open(text) {
+      if (text !== undefined) search(text);
+      setShown('commands');
+    },
+  }));
+
+  if (shown === 'inbox') return <InboxPalette onClose={() => setShown(null)} />;
+  return (
+    shown === 'commands' && (
+      <CommandPalette
+        query={query}
+        setQuery={search}
+        sel={sel}
+        setSel={setSel}
+        onClose={() => setShown(null)}
+        onActivate={onActivate}
+        onOpenInbox={() => setShown('inbox')}
+      />
+    )
+  );
+}

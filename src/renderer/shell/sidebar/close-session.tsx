@@ -1,0 +1,145 @@
+/** Closing a session's window or a whole project: the box says what that will do, and the user confirms. */
+import { useCallback, useEffect, useState } from 'react';
+import type { BoxReply, CloseRequest, DirtyWorktreeQuestion } from '../../../shared/box-calls.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { useBoxCapability } from '../../foundation/capabilities.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { ConfirmModal, Modal, Question } from '../../foundation/kit/dialogs.tsx';
+import { useStore } from '../../foundation/store/store.ts';
+import { isUnknownChannelError } from '../../rules/connection.ts';
+import { resolvePin, windowPinId } from '../../rules/rail.ts';
+import { messageOf } from '../../rules/values.ts';
+import type { RailPlace } from '../rail/rows.tsx';
+import { showError, showInfo } from './notices.ts';
+
+interface Closing extends RailPlace, Pick<CloseRequest, 'expect'> {
+  /** The box has found work that was never committed, and asks what becomes of it. */
+  ask?: DirtyWorktreeQuestion;
+}
+
+type ClosePreview = BoxReply<'sessions:close-preview'>;
+
+const CHECKING: ClosePreview = {
+  title: 'Checking…',
+  body: 'Asking your server what closing this will do.',
+  confirmLabel: 'Close',
+};
+
+const BOX_TOO_OLD = 'Update your box to use this';
+
+const showCloseError = (error: unknown): void =>
+  isUnknownChannelError(messageOf(error)) ? showInfo(BOX_TOO_OLD) : showError(error);
+
+/** What the page believes the window holds: the box closes nothing else that has taken its place. */
+function expectationOf({ project, windowIndex }: RailPlace): Closing['expect'] {
+  if (windowIndex === undefined) return undefined;
+  const window = resolvePin(useStore.getState().projects, windowPinId(project, windowIndex))?.window;
+  return {
+    opencodeSessionId: window?.opencodeSessionId ?? null,
+    worktreePath: window?.worktreePath ?? null,
+  };
+}
+
+export function useClosing() {
+  const [closing, setClosing] = useState<Closing | null>(null);
+  const boxCanClose = useBoxCapability('sessions-close-1') !== false;
+
+  const requestClose = useCallback(
+    (place: RailPlace) => {
+      if (boxCanClose) setClosing({ ...place, expect: expectationOf(place) });
+      else showInfo(BOX_TOO_OLD);
+    },
+    [boxCanClose],
+  );
+  return { closing, setClosing, requestClose };
+}
+
+interface CloseDialogsProps {
+  closing: Closing | null;
+  setClosing: (closing: Closing | null) => void;
+}
+
+export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
+  const ask = closing?.ask;
+  const preview = useClosePreview(ask ? null : closing, setClosing);
+  const cancel = () => setClosing(null);
+
+  const runClose = async (dirtyWorktree?: CloseRequest['dirtyWorktree']) => {
+    if (!closing) return;
+    const { project, windowIndex } = closing;
+    const expect = closing.expect && ask ? { ...closing.expect, worktreePath: ask.path } : closing.expect;
+    setClosing(null);
+    try {
+      const reply = await boxApi().sessionsClose({ project, windowIndex, expect, dirtyWorktree });
+      if (reply?.ok === false) {
+        if (reply.needsConfirm) setClosing({ project, windowIndex, expect, ask: reply.needsConfirm });
+        else showError(reply.error);
+        return;
+      }
+      await useStore.getState().refresh();
+      if (reply?.notice) showInfo(reply.notice);
+      reply?.warnings?.forEach(showError);
+    } catch (error) {
+      showCloseError(error);
+    }
+  };
+
+  return (
+    <>
+      <ConfirmModal
+        {...(preview ?? CHECKING)}
+        open={closing !== null && !ask}
+        confirmDisabled={!preview}
+        onConfirm={() => runClose()}
+        onCancel={cancel}
+      />
+      <Modal
+        size="sm"
+        open={ask !== undefined}
+        label="Uncommitted changes in this worktree"
+        onDismiss={cancel}
+      >
+        {ask && (
+          <Question title={ask.title} body={ask.body}>
+            <Button tone="ghost" onClick={cancel}>
+              Cancel
+            </Button>
+            <Button tone="default" onClick={() => runClose('keep')}>
+              {ask.keepLabel}
+            </Button>
+            <Button tone="danger" onClick={() => runClose('remove')}>
+              {ask.removeLabel}
+            </Button>
+          </Question>
+        )}
+      </Modal>
+    </>
+  );
+}
+
+/** The box's words for what closing will do, or null while it hasn't told. */
+function useClosePreview(closing: Closing | null, setClosing: (closing: null) => void): ClosePreview | null {
+  const [preview, setPreview] = useState<ClosePreview | null>(null);
+  const { project, windowIndex } = closing ?? {};
+
+  useEffect(() => {
+    if (project === undefined) return;
+    let current = true;
+    const ask = async () => {
+      try {
+        const reply = await boxApi().sessionsClosePreview({ project, windowIndex });
+        if (current) setPreview(reply);
+      } catch (error) {
+        if (!current) return;
+        setClosing(null);
+        showCloseError(error);
+      }
+    };
+    void ask();
+    return () => {
+      current = false;
+      setPreview(null);
+    };
+  }, [project, windowIndex, setClosing]);
+  return preview;
+}

@@ -1,0 +1,196 @@
+/** The scrolling tree of projects and sessions. */
+import { Fragment, type ReactNode, useMemo } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
+import { MOD_KEY } from '../../foundation/platform.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { windowPinId } from '../../rules/rail.ts';
+import { nodeNavKey } from '../../rules/rail-groups.ts';
+import {
+  DraftRow,
+  GroupHeader,
+  JobChildRow,
+  type RailActions,
+  RailCreateRow,
+  type RailPlace,
+  VirtualRow,
+  WindowRow,
+} from '../rail/rows.tsx';
+import type { Renaming } from '../rail/session-row.tsx';
+import { useRailGlide } from '../rail/use-rail-glide.tsx';
+import styles from './sidebar.module.css';
+import type { Rail } from './use-rail.ts';
+import { useRailKeys } from './use-rail-keys.ts';
+
+interface RailTreeProps {
+  rail: Rail;
+  actions: RailActions;
+  /** What the row needs whose name is open; null for all others. */
+  renamingOf: (place: RailPlace) => Renaming | null;
+  isRenaming: boolean;
+  /** Navigation keys of the sessions that are being given a window. */
+  opening: ReadonlySet<string>;
+  onNewProject: () => void;
+  onNewSessionInProject: (project: string) => void;
+  /** The entries above the projects. */
+  children: ReactNode;
+}
+
+export function RailTree({
+  rail,
+  actions,
+  renamingOf,
+  isRenaming,
+  opening,
+  onNewProject,
+  onNewSessionInProject,
+  children,
+}: RailTreeProps) {
+  const { projects, pinnedRows, pinnedIds, groups, collapsed, focusedKey } = rail;
+  const { containerProps, glide } = useRailGlide();
+  const keyProps = useRailKeys({ container: containerProps.ref, rail, actions, isRenaming });
+  const loaded = useStore(state => state.loaded);
+  const activeProjectName = useStore(state => state.activeProjectName);
+  const activePinId = useActivePinId();
+  const stopped = useStoppedConversations();
+
+  const windowRow = (project: Project, window: ProjectWindow, navKey: string) => {
+    const place = { project: project.tmuxSession, windowIndex: window.index };
+    const pinId = windowPinId(place.project, place.windowIndex);
+    return (
+      <WindowRow
+        key={navKey}
+        project={project}
+        window={window}
+        isActive={pinId === activePinId}
+        pinned={pinnedIds.has(pinId)}
+        focused={navKey === focusedKey}
+        halted={stopped.has(window.opencodeSessionId)}
+        renaming={renamingOf(place)}
+        actions={actions}
+      />
+    );
+  };
+
+  const nodeRow = (project: Project, node: RailNode, child: boolean, lastChild = false) => {
+    const navKey = nodeNavKey(project, node, child);
+    if (navKey === null) return null;
+    const focused = navKey === focusedKey;
+    if (node.kind === 'virtual') {
+      return (
+        <VirtualRow
+          key={navKey}
+          project={project}
+          node={node}
+          child={child}
+          lastChild={lastChild}
+          halted={stopped.has(node.sessionId)}
+          opening={opening.has(navKey)}
+          focused={focused}
+          actions={actions}
+        />
+      );
+    }
+    const window = project.windows.find(({ index }) => index === node.windowIndex)!;
+    if (!child) return windowRow(project, window, navKey);
+    return (
+      <JobChildRow
+        key={navKey}
+        project={project}
+        window={window}
+        isActive={windowPinId(project.tmuxSession, window.index) === activePinId}
+        focused={focused}
+        lastChild={lastChild}
+        actions={actions}
+      />
+    );
+  };
+
+  return (
+    <div
+      role="tree"
+      aria-label="Sessions"
+      className={styles.rail}
+      data-density="comfortable"
+      tabIndex={-1}
+      {...containerProps}
+      {...keyProps}
+    >
+      {glide}
+      {children}
+      <RailCreateRow label="New workspace" shortcut={`${MOD_KEY}N`} onClick={onNewProject} />
+      <Drafts project={null} />
+      {loaded && projects.length === 0 && (
+        <p className={styles.empty}>No projects yet. Click + or press {MOD_KEY}N.</p>
+      )}
+
+      {pinnedRows.length > 0 && <h3 className={styles.heading}>Pinned</h3>}
+      {pinnedRows.map(({ project, window, pinId }) => windowRow(project, window, `pin:${pinId}`))}
+
+      {projects.map(project => {
+        const name = project.tmuxSession;
+        return (
+          <div key={name} className={styles.project}>
+            <GroupHeader
+              project={project}
+              isCollapsed={collapsed.has(name)}
+              isProjectActive={name === activeProjectName}
+              focused={focusedKey === `group:${name}`}
+              renaming={renamingOf({ project: name })}
+              actions={actions}
+            />
+            {!collapsed.has(name) && (
+              <>
+                {groups.get(name)?.map(({ key, root, kids }) => (
+                  <Fragment key={key}>
+                    {root && nodeRow(project, root, false)}
+                    {kids.map((kid, index) => nodeRow(project, kid, true, index === kids.length - 1))}
+                  </Fragment>
+                ))}
+                <Drafts project={name}>
+                  <RailCreateRow
+                    label="New session"
+                    shortcut={`${MOD_KEY}T`}
+                    onClick={() => onNewSessionInProject(name)}
+                  />
+                </Drafts>
+              </>
+            )}
+          </div>
+        );
+      })}
+    </div>
+  );
+}
+
+interface DraftsProps {
+  /** Null for those that start a project of their own. */
+  project: string | null;
+  /** Stands here while there is no draft. */
+  children?: ReactNode;
+}
+
+function Drafts({ project, children }: DraftsProps) {
+  const activeDraftId = useStore(state => state.activeDraftId);
+  const drafts = useStore(
+    useShallow(state =>
+      state.drafts.filter(({ mode }) => (mode === 'new-project' ? null : mode.projectName) === project),
+    ),
+  );
+  if (drafts.length === 0) return children;
+  return drafts.map(draft => <DraftRow key={draft.id} draft={draft} isActive={draft.id === activeDraftId} />);
+}
+
+/** The selected row's; while a new session is being written no window's row is selected. */
+const useActivePinId = (): string | null =>
+  useStore(({ activeDraftId, activeProjectName, activeWindowByProject }) => {
+    const index = activeWindowByProject[activeProjectName ?? ''];
+    return activeDraftId || activeProjectName === null || index === undefined
+      ? null
+      : windowPinId(activeProjectName, index);
+  });
+
+function useStoppedConversations(): ReadonlySet<unknown> {
+  const records = useStore(state => state.usageStopped);
+  return useMemo(() => new Set(records.map(({ conversation }) => conversation)), [records]);
+}

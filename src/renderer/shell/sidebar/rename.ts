@@ -1,0 +1,51 @@
+/** Renaming a project or a window in its row. */
+import { useCallback, useState } from 'react';
+import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import type { RailPlace } from '../rail/rows.tsx';
+import type { Renaming } from '../rail/session-row.tsx';
+import { showError } from './notices.ts';
+
+async function renameProject(oldName: string, newName: string): Promise<void> {
+  const { activeProjectName, activeWindowByProject, navSeq } = useStore.getState();
+  const reply = await boxApi().tmuxRenameSession({ oldName, newName, returnName: true });
+  const name = Array.isArray(reply) ? newName : (reply?.name ?? newName);
+  const { setActive, navSeq: navSeqNow } = useStore.getState();
+  // The box's new list may be here already, and the project in view gone with its old name.
+  if (activeProjectName === oldName && navSeqNow === navSeq) setActive(name, activeWindowByProject[oldName]);
+}
+
+export function useRename() {
+  const [target, setTarget] = useState<(RailPlace & { old: string }) | null>(null);
+  const [value, setValue] = useState('');
+
+  const startRename = useCallback((place: RailPlace, old: string) => {
+    setTarget({ ...place, old });
+    setValue(old);
+  }, []);
+
+  const commitRename = async () => {
+    if (!target) return;
+    const name = value.trim();
+    if (name && name !== target.old) {
+      const { project, windowIndex } = target;
+      try {
+        if (windowIndex === undefined) await renameProject(project, name);
+        else await boxApi().tmuxRenameWindow({ sessionName: project, windowIndex, newName: name });
+        await useStore.getState().refresh();
+      } catch (error) {
+        return showError(error);
+      }
+    }
+    // Another name may be open by now.
+    setTarget(open => (open === target ? null : open));
+  };
+
+  /** What the row of this window, or of this project, needs while its name is open. */
+  const renamingOf = ({ project, windowIndex }: RailPlace): Renaming | null =>
+    target?.project === project && target.windowIndex === windowIndex
+      ? { value, onChange: setValue, onCommit: commitRename, onCancel: () => setTarget(null) }
+      : null;
+
+  return { isRenaming: target !== null, startRename, renamingOf };
+}

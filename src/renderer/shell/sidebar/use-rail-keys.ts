@@ -1,0 +1,103 @@
+/** The keyboard in the rail: one row has the focus key, and the document's focus goes with it. */
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import type { RailActions } from '../rail/rows.tsx';
+import { showInfo } from './notices.ts';
+import type { Rail } from './use-rail.ts';
+
+const NOTHING_TO_CLOSE = "This session isn't open in a window, so there is nothing to close. Open it first.";
+
+interface RailKeysInput {
+  container: RefObject<HTMLElement | null>;
+  rail: Rail;
+  actions: RailActions;
+  isRenaming: boolean;
+}
+
+export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysInput) {
+  const { focusedKey, focusedRow } = rail;
+  const focusProps = useFollowedFocus(container, focusedKey, isRenaming);
+
+  const activate = () => {
+    if (!focusedRow) return;
+    const { project, window, node } = focusedRow;
+    if (node) actions.openVirtual(project, node);
+    else if (window) actions.activateWindow(project.tmuxSession, window.index);
+    else actions.toggleCollapse(project.tmuxSession);
+  };
+
+  const fold = (folded: boolean) => {
+    if (focusedRow && !focusedRow.window && !focusedRow.node) {
+      rail.setProjectCollapsed(focusedRow.project.tmuxSession, () => folded);
+    }
+  };
+
+  const rename = () => {
+    if (!focusedRow || focusedRow.node || focusedKey?.startsWith('job:')) return;
+    const { project, window } = focusedRow;
+    const name = project.tmuxSession;
+    actions.startRename({ project: name, windowIndex: window?.index }, window?.name ?? name);
+  };
+
+  const close = () => {
+    if (!focusedRow) return;
+    const { project, window, node } = focusedRow;
+    if (node) showInfo(NOTHING_TO_CLOSE);
+    else actions.requestClose({ project: project.tmuxSession, windowIndex: window?.index });
+  };
+
+  const keys = new Map([
+    ['ArrowDown', () => rail.moveFocus(1)],
+    ['ArrowUp', () => rail.moveFocus(-1)],
+    ['ArrowRight', () => fold(false)],
+    ['ArrowLeft', () => fold(true)],
+    ['Home', rail.focusFirst],
+    ['End', rail.focusLast],
+    ['Enter', activate],
+    [' ', activate],
+    ['F2', rename],
+    ['ContextMenu', close],
+    ['Mod+Delete', close],
+    ['Mod+Backspace', close],
+  ]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, metaKey, ctrlKey, target } = event;
+    // Buttons in the rail have keys of their own.
+    if ((target as Element).closest('button')) return;
+    const act = keys.get(key) ?? ((metaKey || ctrlKey) && keys.get(`Mod+${key}`));
+    if (!act) return;
+    event.preventDefault();
+    act();
+  };
+  return { ...focusProps, onKeyDown };
+}
+
+/** When the row or the field that has the focus goes away, the rail takes it back. */
+function useFollowedFocus(
+  container: RefObject<HTMLElement | null>,
+  focusedKey: string | null,
+  isRenaming: boolean,
+) {
+  const hadFocus = useRef(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves the focus or takes it away.
+  useEffect(() => {
+    const rail = container.current;
+    if (!rail || isRenaming) return;
+    const isLost = hadFocus.current && document.activeElement === document.body;
+    if (!isLost && !rail.contains(document.activeElement)) return;
+    const row = rail.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]');
+    (row ?? (isLost ? rail : null))?.focus({ preventScroll: true });
+    row?.scrollIntoView?.({ block: 'nearest' });
+  }, [focusedKey, isRenaming]);
+
+  return {
+    // An element that is taken out of the page tells nobody that it had the focus.
+    onFocus: () => {
+      hadFocus.current = true;
+    },
+    onBlur: () => {
+      hadFocus.current = false;
+    },
+  };
+}
