@@ -38,6 +38,7 @@ await Promise.all(
     pageScript('isolated-world.js', 'src/desktop/chromium/page-scripts/isolated-world.ts'),
     program('dist/host', ['src/main/main.ts']),
     program('dist/box', ['test/box/serve.ts']),
+    program('dist/probe', ['test/support/probe-host.ts']),
   ].map(options => build(options)),
 );
 if (!existsSync(from('dist/page/index.html'))) throw new Error('The page was not built.');

@@ -35,6 +35,7 @@ import type {
   InboxSnapshot,
   ModelPrefs,
   ModelSelection,
+  ModelsPickerResult,
   PermissionRequest,
   PromptAttachment,
   PromptRequest,
@@ -410,7 +411,7 @@ interface ModelCalls {
   'optimizer:series': (input: { range: '24h' | '7d' | '30d' }) => { supported: boolean } & Loose;
   'optimizer:prices': () => Loose;
   'models:table': () => { rows: Loose[]; defaultKey: string | null; defaultLine: string } & Loose;
-  'models:picker': () => Loose;
+  'models:picker': () => ModelsPickerResult;
   'models:set-default': (input: { key: string | null }) => ModelsWriteReply;
   'models:set-main': (input: { key: string; on: boolean }) => ModelsWriteReply;
   'models:set-sub': (input: { key: string; on: boolean }) => ModelsWriteReply;

@@ -98,6 +98,17 @@ export interface ModelPrefs {
   recents: ModelSelection[];
 }
 
+/** The models to choose from, by their keys "<provider>/<model>", as the box groups and orders them. */
+export interface ModelsPickerResult {
+  groups: { provider: string; keys: string[] }[];
+  /** Shown, but not to be picked: deprecated models that the user hasn't asked for. */
+  locked: string[];
+  selectable: string[];
+  /** Those that may work on a delegated task. */
+  delegateGroups: { provider: string; keys: string[] }[];
+  [other: string]: unknown;
+}
+
 export interface EngineSession {
   id: string;
   title: string;

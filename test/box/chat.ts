@@ -1,10 +1,10 @@
 /** The chat engine: transcripts, prompts and what waits for them, questions and permissions. */
+import { annotateView } from '../../src/renderer/stream/view/annotate.ts';
 import type { Message } from '../../src/shared/transcript.ts';
 import type { Agents } from './agents.ts';
 import { type Calls, type Family, findWindow, nextIndex } from './core.ts';
 import { changeInbox, inboxOf, isSteering, titleFrom } from './session.ts';
 import type { ChatSession, Prompt } from './state.ts';
-import { annotateView } from './view.ts';
 
 /** How many messages around the wanted ones are looked at, so that runs are seen whole. */
 const AROUND = 100;

@@ -1,14 +1,14 @@
 /** Plays a script as one answer of the agent: the transcript grows, and the frames say so as it happens. */
+import { describeTruncation } from '../../src/renderer/rules/truncation.ts';
 import type { PermissionRequest, QuestionRequest } from '../../src/shared/chat.ts';
 import type { ModelRef } from '../../src/shared/config.ts';
-import type { Message, Part, ToolPart } from '../../src/shared/transcript.ts';
+import type { Message, Part, ToolPart, TruncationInfo } from '../../src/shared/transcript.ts';
 import type { Agents } from './agents.ts';
 import { tellContext } from './context.ts';
 import type { BoxCore } from './core.ts';
 import type { JobScript, Line, PlanProposal, Step, ToolCall } from './script.ts';
 import { changeInbox, deliver, isSteering, setRunning, tellAsks, tellRuns } from './session.ts';
 import type { Ask, ChatSession, PermissionAnswer, QuestionAnswer } from './state.ts';
-import { TRUNCATION } from './view.ts';
 
 /** A turn gives up its place for some milliseconds, or until something has happened. */
 export type Pause = number | Promise<unknown>;
@@ -84,7 +84,7 @@ export class Reply {
       core.stream(session.id, 'truncation', {
         messageID: message?.info.id,
         kind: step.cut,
-        ...TRUNCATION[step.cut],
+        ...describeTruncation(step.cut),
       });
       throw new TurnOver();
     } else {
@@ -132,7 +132,7 @@ export class Reply {
   }
 
   /** Ends the message: its figures are known now, and what the user sent meanwhile is read. */
-  private close(finish: string, cut?: keyof typeof TRUNCATION): Message | null {
+  private close(finish: string, cut?: TruncationInfo['kind']): Message | null {
     const { core, session, message } = this;
     if (!message) return null;
     const written = { text: 0, reasoning: 0, read: 0 };

@@ -4,7 +4,7 @@ import type { ChatSession, Prompt } from './state.ts';
 
 export const ROUTES_DIFF = `--- services/billing/routes.ts
 +++ services/billing/routes.ts
-@@ -41,4 +41,5 @@
+@@ -41,3 +41,4 @@
  router.get("/invoices/:id", async (req, res) => {
 -  const row = await invoices.find(req.params.id);
 +  const row = await invoices.find(req.params.id, { cutoff });

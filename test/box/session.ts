@@ -1,8 +1,8 @@
 /** What happens to a session whoever works on it: each change is made and told at once. */
+import { computeRuns, runView } from '../../src/renderer/stream/view/runs.ts';
 import type { Part } from '../../src/shared/transcript.ts';
 import type { BoxCore } from './core.ts';
 import type { ChatSession, Prompt } from './state.ts';
-import { runsOf } from './view.ts';
 
 export function setRunning(core: BoxCore, session: ChatSession, running: boolean) {
   session.running = running;
@@ -88,7 +88,10 @@ export function tellAsks(core: BoxCore, session: ChatSession) {
 /** Tells which runs of tool calls changed since they were told last. */
 export function tellRuns(core: BoxCore, session: ChatSession) {
   const begin = session.messages.findLastIndex(({ info }) => info.role === 'user');
-  const current = runsOf(session.messages.slice(Math.max(begin, 0)));
+  const { walker } = computeRuns(session.messages.slice(Math.max(begin, 0)));
+  const current = [...walker.runs.values()].map(run =>
+    runView(walker, run, { epoch: core.epoch, gen: 1, seq: 0 }),
+  );
   const changed = current.flatMap(run => {
     const held = session.runs.get(run.id);
     const unstamped = { ...run, rev: held?.rev ?? run.rev };

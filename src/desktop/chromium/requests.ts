@@ -96,7 +96,9 @@ export class Requests {
     const { origin, folder, server } = this.site;
     const url = new URL(request.url);
     const fromTop = frameId === this.top.frameId;
-    if (fromTop && resourceType === 'Document' && !shouldAllowNavigation(this.top.address, url.href)) {
+    // A request never tells the part after "#".
+    const address = this.top.address.replace(/#.*/, '');
+    if (fromTop && resourceType === 'Document' && !shouldAllowNavigation(address, url.href)) {
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else if (url.origin === origin && (folder !== null || url.pathname.startsWith(BYTES))) {
       await this.serve(requestId, url.pathname);

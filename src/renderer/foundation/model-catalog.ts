@@ -2,6 +2,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
+import { sharedRead } from '../rules/shared-read.ts';
 import { installedApi } from './api.ts';
 
 export interface ModelCatalogSnapshot {
@@ -15,29 +16,25 @@ const STALE_MS = 5 * 60_000;
 
 let cache: ModelCatalogSnapshot = { models: null, defaultModel: null };
 let fetchedAt = 0;
-let inFlight = false;
 const listeners = new Set<() => void>();
 
-async function load(): Promise<void> {
+const catalog = sharedRead(async () => {
   const { opencodeModels, opencodeDefaultModel } = installedApi();
-  if (inFlight || !opencodeModels || !opencodeDefaultModel) return;
-  inFlight = true;
+  if (!opencodeModels || !opencodeDefaultModel) return;
   const [models, defaultModel] = await Promise.allSettled([opencodeModels(), opencodeDefaultModel()]);
-  inFlight = false;
-  const failed = models.status === 'rejected' && defaultModel.status === 'rejected';
-  if (failed) return;
+  if (models.status === 'rejected' && defaultModel.status === 'rejected') return;
   fetchedAt = Date.now();
   cache = {
     models: models.status === 'fulfilled' ? models.value : cache.models,
     defaultModel: defaultModel.status === 'fulfilled' ? defaultModel.value : cache.defaultModel,
   };
   for (const listener of listeners) listener();
-}
+});
 
 /** To be called when the box's models may have changed. */
 export function refreshModelCatalog(): void {
   fetchedAt = 0;
-  void load();
+  void catalog.refresh();
 }
 
 export const modelCatalog = (): ModelCatalogSnapshot => cache;
@@ -49,7 +46,7 @@ function subscribe(listener: () => void): () => void {
 
 export function useModelCatalog(): ModelCatalogSnapshot {
   useEffect(() => {
-    if (cache.models === null || Date.now() - fetchedAt > STALE_MS) void load();
+    if (cache.models === null || Date.now() - fetchedAt > STALE_MS) void catalog.ensure();
   }, []);
   return useSyncExternalStore(subscribe, modelCatalog);
 }

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { backgroundRequested, overlaySegments, type SlashToken, splitSlashText } from './commands.ts';
+import {
+  backgroundRequested,
+  overlaySegments,
+  parseSlashToken,
+  type SlashToken,
+  splitSlashText,
+} from './commands.ts';
 
 test.each([
   ['/review', { name: 'review', args: '' }],
@@ -7,6 +13,17 @@ test.each([
   ['/ review', null],
   ['review', null],
 ])('%j is the command %o', (text, command) => expect(splitSlashText(text)).toEqual(command));
+
+test.each([
+  ['/help me', { kind: 'brelo', name: 'help', end: 5, alwaysBackground: false }],
+  ['/deploy\nnow', { kind: 'opencode', name: 'deploy', end: 7, alwaysBackground: true }],
+  ['/deplo', null],
+  ['/ help', null],
+  [' /help', null],
+])('%j begins with the command %o', (text, command) => {
+  const ownHelp = { name: 'help', background: true };
+  expect(parseSlashToken(text, [ownHelp, { name: 'deploy', background: true }])).toEqual(command);
+});
 
 const token: SlashToken = { kind: 'opencode', name: 'go', end: 3, alwaysBackground: false };
 

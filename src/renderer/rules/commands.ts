@@ -1,5 +1,7 @@
 /** Slash commands: those the page answers itself, and those that the box runs, here or in the background. */
 
+import type { SlashCommand } from '../../shared/chat.ts';
+
 interface NamedCommand {
   name: string;
   description?: string;
@@ -35,6 +37,19 @@ export interface SlashToken {
   /** The place just after the command word. */
   end: number;
   alwaysBackground: boolean;
+}
+
+/** Null while the word names no command that is known. */
+export function parseSlashToken(
+  text: string,
+  boxCommands: readonly SlashCommand[] | null | undefined,
+): SlashToken | null {
+  const name = /^\/(\S+)/.exec(text)?.[1];
+  if (!name) return null;
+  const token = { name, end: name.length + 1 };
+  if (BRELO_BUILTIN_NAMES.has(name)) return { kind: 'brelo', ...token, alwaysBackground: false };
+  const command = boxCommands?.find(own => own.name === name);
+  return command ? { kind: 'opencode', ...token, alwaysBackground: command.background === true } : null;
 }
 
 export const BACKGROUND_LOCKED_TITLE = 'This command always runs in the background';

@@ -110,6 +110,9 @@ export function formatUsdEstimate(usd: unknown): string | null {
   return usd > 0 && usd < 0.01 ? '<$0.01' : `$${usd.toFixed(2)}`;
 }
 
+/** "1 line", "12 lines". */
+export const countOf = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`;
+
 /** The ending of a number's ordinal: 1st, 2nd, 11th. */
 export const ordinal = (n: number): string =>
   n % 100 >= 11 && n % 100 <= 13 ? 'th' : (['th', 'st', 'nd', 'rd'][n % 10] ?? 'th');

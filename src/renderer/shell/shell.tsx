@@ -23,7 +23,7 @@ import { UsageResumeModal } from '../seats/usage-resume-modal.tsx';
 import { Settings } from '../settings/settings.tsx';
 import { ArtifactPreview } from '../transcript/artifact-preview.tsx';
 import { useApiGeneration } from './api-generation.ts';
-import { BUILT } from './built.ts';
+import { BUILT } from '../foundation/built.ts';
 import { describe, ReconnectingBanner } from './connection.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from '../foundation/store/store.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
-import { BUILT } from './built.ts';
+import { BUILT } from '../foundation/built.ts';
 
 type Overlay = { kind: 'cto' } | { kind: 'routines'; view: RoutinesView } | null;
 

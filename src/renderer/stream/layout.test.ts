@@ -48,20 +48,18 @@ const labels = ({ blocksByMessage }: TranscriptLayout) =>
     .flat()
     .flatMap(block => (block.kind === 'tools' ? `${block.group.id}: ${block.group.view.label}` : []));
 
-test('a group says what the run map says, else what came with the messages', () => {
-  const messages = viewed('a: read1 think bash2 say read3');
+test('a group says what the run map says, else what came first with the messages', () => {
+  const messages = viewed('a: read1 think bash2 say read3 / a: step');
   const [run] = runViewsOf(messages);
+  const later = messages.with(1, { ...messages[1]!, view: { runs: [{ ...run!, label: 'Later' }] } });
   const runs = new Map([['read1', { ...run!, label: 'Newer', segments: undefined }]]);
-  expect(labels(layoutTranscript(messages, IDLE))).toEqual([
-    'read1: Read a file, ran a command',
-    'read3: Read',
-  ]);
-  expect(labels(layoutTranscript(messages, THINKING))).toEqual([
+  expect(labels(layoutTranscript(later, IDLE))).toEqual(['read1: Read a file, ran a command', 'read3: Read']);
+  expect(labels(layoutTranscript(later, THINKING))).toEqual([
     'read1: Read',
     'bash2: Ran a command',
     'read3: Read',
   ]);
-  expect(labels(layoutTranscript(messages, { ...IDLE, runs }))).toEqual(['read1: Newer', 'read3: Read']);
+  expect(labels(layoutTranscript(later, { ...IDLE, runs }))).toEqual(['read1: Newer', 'read3: Read']);
 });
 
 test('without views a group still draws', () => {

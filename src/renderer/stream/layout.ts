@@ -31,7 +31,10 @@ export interface LayoutOptions {
 
 const layouts = new WeakMap<TranscriptLayout, GrowingLayout>();
 
-/** Given the previous layout, it keeps all that didn't change: blocks, lists, or the whole layout itself. */
+/**
+ * Goes on from the previous layout, if given: blocks and lists that didn't change stay the same objects, and so
+ * does the layout when all of them do.
+ */
 export function layoutTranscript(
   messages: Message[],
   options: LayoutOptions,
@@ -43,10 +46,11 @@ export function layoutTranscript(
   return layout;
 }
 
-const isShownText = (part: Part, showThinking: boolean): boolean => {
+/** Of the visible parts, text that is only white space draws nothing, and thinking may be hidden. */
+function draws(part: Part, showThinking: boolean): boolean {
   if (part.type === 'text') return /\S/.test(part.text);
   return part.type !== 'reasoning' || (showThinking && /[^\r\n]/.test(part.text));
-};
+}
 
 const fallbackGroup = (message: Message, items: Part[]): ToolGroup => ({
   id: `tools:${message.info.id}`,
@@ -68,8 +72,8 @@ const sameItems = (a: unknown[], b: unknown[]): boolean =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
 /**
- * A piece of streamed text changes one message of thousands. So the walk goes on from the last place before
- * the change that no group reaches across, and all that stands before it is left as it is.
+ * A piece of streamed text changes one message of thousands. So each layout begins at the last place before the
+ * change that no group reaches across, and leaves alone what stands before it.
  */
 class GrowingLayout {
   private layout: TranscriptLayout | null = null;
@@ -81,7 +85,7 @@ class GrowingLayout {
   private lists: (LayoutBlock[] | null)[] = [];
   /** By id, with the index of the message in whose row the group stands. */
   private groups = new Map<string, { at: number; runId: string; group: ToolGroup }>();
-  /** Indexes of messages before which the walk can go on. */
+  /** Indexes of messages at which a layout can begin anew: no group reaches across. */
   private cuts: number[] = [];
   /** The message from whose row the trailing group was taken. */
   private trailingAt = Number.POSITIVE_INFINITY;
@@ -110,7 +114,7 @@ class GrowingLayout {
     return this.layout;
   }
 
-  /** Takes the new state in, and finds the first message that may draw otherwise by it. */
+  /** Takes over what is new, and finds the first message that may draw otherwise by it. */
   private update(messages: Message[], options: LayoutOptions): number {
     const old = { messages: this.messages, ...this.options };
     this.messages = messages;
@@ -152,7 +156,7 @@ class GrowingLayout {
     let first = begin;
     for (const part of this.messages.slice(begin).flatMap(partsOf)) {
       const placed = this.groups.get(this.groupIdOf(part) ?? '');
-      
+      if (placed) first = Math.min(first, placed.at);
     }
     return first;
   }
@@ -174,7 +178,7 @@ class GrowingLayout {
       return;
     }
     const { showThinking, runsAvailable } = this.options;
-    const parts = visibleAssistantParts(message).filter(part => isShownText(part, showThinking));
+    const parts = visibleAssistantParts(message).filter(part => draws(part, showThinking));
     const gathered = runsAvailable === false ? parts.filter(isRunPart) : [];
     const blocks: LayoutBlock[] = [];
     for (const part of parts) {

@@ -82,11 +82,16 @@ interface OutputWellProps {
   variant: 'attached' | 'standalone';
   /** Pixels; what is longer scrolls. */
   maxHeight?: number;
+  /** Without the padding, for content whose rows reach from edge to edge. */
+  flush?: boolean;
   children?: ReactNode;
 }
 
-export const OutputWell = ({ variant, maxHeight, children }: OutputWellProps) => (
-  <div className={classes(styles.well, variant === 'attached' && styles.attached)} style={{ maxHeight }}>
+export const OutputWell = ({ variant, maxHeight, flush, children }: OutputWellProps) => (
+  <div
+    className={classes(styles.well, variant === 'attached' && styles.attached, flush && styles.flush)}
+    style={{ maxHeight }}
+  >
     {children}
   </div>
 );

@@ -29,3 +29,10 @@ export const UpdateBoxNote = ({
     {text}
   </div>
 );
+
+/** What went wrong, under the thing that it went wrong with. */
+export const ErrorLine = ({ message }: { message: string }) => (
+  <p role="alert" className={styles.error}>
+    {message}
+  </p>
+);

@@ -17,6 +17,23 @@ import styles from './popover.module.css';
 
 type ElementRef = RefObject<HTMLElement | null>;
 
+/**
+ * The open surfaces with their anchors. What opens from inside a surface belongs to it, wherever it is drawn: using
+ * it leaves the outer surface open, and Escape closes the inner one first.
+ */
+const openSurfaces = new Map<Element, Element | null>();
+
+const opensAnother = (surface: Element | null): boolean =>
+  [...openSurfaces.values()].some(anchor => anchor && surface?.contains(anchor));
+
+function belongsTo(layer: Element | null, target: Element): boolean {
+  if (!layer || layer.contains(target)) return layer !== null;
+  for (const [surface, anchor] of openSurfaces) {
+    if (anchor && surface.contains(target)) return belongsTo(layer, anchor);
+  }
+  return false;
+}
+
 /** While active, a press outside both elements, or Escape anywhere, calls `onClose`. */
 export function useClickAway(
   root: ElementRef,
@@ -25,11 +42,11 @@ export function useClickAway(
   second?: ElementRef,
 ): void {
   const onPress = useEffectEvent((event: Event) => {
-    const target = event.target as Node;
-    if (!root.current?.contains(target) && !second?.current?.contains(target)) onClose();
+    const target = event.target as Element;
+    if (!belongsTo(root.current, target) && !second?.current?.contains(target)) onClose();
   });
   const onKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented) onClose();
+    if (event.key === 'Escape' && !event.defaultPrevented && !opensAnother(root.current)) onClose();
   });
   useEffect(() => {
     if (!active) return;
@@ -122,7 +139,14 @@ function Surface({
     };
   }, [surfaceRef]);
 
+  useEffect(() => {
+    const surface = surfaceRef.current!;
+    openSurfaces.set(surface, anchorRef.current);
+    return () => void openSurfaces.delete(surface);
+  }, [anchorRef, surfaceRef]);
+
   const closeByKey = useEffectEvent((event: Event) => {
+    if (opensAnother(surfaceRef.current)) return;
     event.preventDefault();
     onClose();
     focusAnchor(anchorRef.current);
@@ -153,8 +177,10 @@ function Surface({
   useClickAway(surfaceRef, true, onClose, anchorRef);
 
   const onSurfaceKey = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (!event.currentTarget.contains(event.target as Node)) return;
     onKeyDown?.(event);
     if (event.key === 'Escape') {
+      if (opensAnother(event.currentTarget)) return;
       event.stopPropagation();
       if (!event.defaultPrevented) onClose();
       focusAnchor(anchorRef.current);

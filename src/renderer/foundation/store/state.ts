@@ -13,7 +13,7 @@ import type {
   UsageSnapshot,
   UsageStoppedList,
 } from '../../../shared/box-services.ts';
-import type { ModelSelection, PromptAttachment } from '../../../shared/chat.ts';
+import type { ModelSelection } from '../../../shared/chat.ts';
 import type { AppConfig, ModelRef, ThemePreference } from '../../../shared/config.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import type {
@@ -54,13 +54,13 @@ export interface ComposerAttachment {
   id: string;
   filename: string;
   mime: string;
-  status: 'uploading' | 'ready' | 'failed';
-  size?: number;
+  status: 'uploading' | 'ready' | 'error';
+  /** On the box, once it is there. */
   remotePath?: string;
   /** Sent as a path in the text instead of as media. */
   asPathRef?: boolean;
-  previewUrl?: string;
-  error?: string;
+  errorMsg?: string;
+  /** A draft keeps the file itself until its session exists. */
   file?: File;
 }
 
@@ -108,7 +108,7 @@ export interface AutoSubmitPrompt {
   text: string;
   model?: ModelSelection | null;
   plan?: boolean;
-  attachments?: PromptAttachment[];
+  attachments?: ComposerAttachment[];
 }
 
 /** The box's configuration with every default filled in. */

@@ -8,7 +8,7 @@ import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { setSessionChoice } from '../../models/session-choice.ts';
 import { useUsageAlerts } from '../../seats/use-usage-alerts.tsx';
 import { dispatchAppControl } from '../app-control.ts';
-import { BUILT } from '../built.ts';
+import { BUILT } from '../../foundation/built.ts';
 import type { CompatibilityCard } from '../upgrade/compatibility.ts';
 import { useAccountsFeed } from './accounts.ts';
 import { useJobsFeed } from './jobs.ts';

@@ -317,7 +317,7 @@ export const GroupHeader = memo(function GroupHeader({
       onClick={() => actions.toggleCollapse(name)}
     >
       <span className={styles.lead}>
-        <ChevronRight size={12} className={classes(!isCollapsed && styles.open)} />
+        <ChevronRight size={12} className={classes(styles.chevron, !isCollapsed && styles.open)} />
       </span>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has F2 for it. */}
       <span

@@ -1,5 +1,5 @@
 /** The scrolling tree of projects and sessions. */
-import { Fragment, type ReactNode, useMemo } from 'react';
+import { type CSSProperties, Fragment, type ReactNode, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { MOD_KEY } from '../../foundation/platform.ts';
@@ -129,32 +129,36 @@ export function RailTree({
 
       {projects.map(project => {
         const name = project.tmuxSession;
+        const isCollapsed = collapsed.has(name);
+        const own = (!isCollapsed && groups.get(name)) || [];
+        const rows = own.reduce(
+          (sum, { root, kids }) => sum + (root ? 1 : 0) + kids.length,
+          isCollapsed ? 0 : 1,
+        );
         return (
-          <div key={name} className={styles.project}>
+          <div key={name} className={styles.project} style={{ '--rows': rows } as CSSProperties}>
             <GroupHeader
               project={project}
-              isCollapsed={collapsed.has(name)}
+              isCollapsed={isCollapsed}
               isProjectActive={name === activeProjectName}
               focused={focusedKey === `group:${name}`}
               renaming={renamingOf({ project: name })}
               actions={actions}
             />
-            {!collapsed.has(name) && (
-              <>
-                {groups.get(name)?.map(({ key, root, kids }) => (
-                  <Fragment key={key}>
-                    {root && nodeRow(project, root, false)}
-                    {kids.map((kid, index) => nodeRow(project, kid, true, index === kids.length - 1))}
-                  </Fragment>
-                ))}
-                <Drafts project={name}>
-                  <RailCreateRow
-                    label="New session"
-                    shortcut={`${MOD_KEY}T`}
-                    onClick={() => onNewSessionInProject(name)}
-                  />
-                </Drafts>
-              </>
+            {own.map(({ key, root, kids }) => (
+              <Fragment key={key}>
+                {root && nodeRow(project, root, false)}
+                {kids.map((kid, index) => nodeRow(project, kid, true, index === kids.length - 1))}
+              </Fragment>
+            ))}
+            {!isCollapsed && (
+              <Drafts project={name}>
+                <RailCreateRow
+                  label="New session"
+                  shortcut={`${MOD_KEY}T`}
+                  onClick={() => onNewSessionInProject(name)}
+                />
+              </Drafts>
             )}
           </div>
         );

@@ -9,7 +9,7 @@ import { IS_WINDOWS, MOD_KEY } from '../../foundation/platform.ts';
 import { SidebarToggleButton } from '../../foundation/sidebar-toggle.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { unarmedStoppedCount } from '../../rules/stopped.ts';
-import { BUILT } from '../built.ts';
+import { BUILT } from '../../foundation/built.ts';
 import { SessionPalettes, type SessionPalettesHandle } from '../palettes/command-palette.tsx';
 import type { RailActions } from '../rail/rows.tsx';
 import { CloseDialogs, useClosing } from './close-session.tsx';

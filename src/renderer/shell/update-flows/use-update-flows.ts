@@ -63,6 +63,7 @@ export function useUpdateFlows({
   /** An "update all" restarts the app last: after the download, and after the box has come back. */
   const installOwed = useRef(false);
   const boxStepDone = useRef(false);
+  const downloading = useRef(false);
   const boxUpgrading = boxUpdate !== null;
 
   function begin(targetId: string): void {
@@ -74,7 +75,7 @@ export function useUpdateFlows({
     setBoxUpdate(null);
     store().setServerUpdateProgress(null);
     // The app's own download may take longer, and must not be offered again meanwhile.
-    store().setUpdatingTarget(store().desktopDownloadPercent === null ? null : 'desktop');
+    store().setUpdatingTarget(downloading.current ? 'desktop' : null);
   }
 
   async function applyServerUpdate(): Promise<void> {
@@ -108,6 +109,7 @@ export function useUpdateFlows({
   }
 
   async function runDesktopDownload(): Promise<void> {
+    downloading.current = true;
     begin('desktop');
     store().setUpdateError(null);
     store().setDesktopDownloadPercent(0);
@@ -116,6 +118,7 @@ export function useUpdateFlows({
     } catch (error) {
       store().setTargetUpdateError('desktop', messageOf(error) || 'Update download failed');
     } finally {
+      downloading.current = false;
       store().setUpdatingTarget(null);
       store().setDesktopDownloadPercent(null);
     }
@@ -146,12 +149,6 @@ export function useUpdateFlows({
     void finishUpdateAllOnce();
   }
 
-  function handleTargetUpdate(target: UpdateTarget): void {
-    if (isCliTarget(target)) void runCliUpdate(target);
-    else if (target.id === 'desktop') void runDesktopDownload();
-    else setQuestion({ about: 'server' });
-  }
-
   const banner = describeUpdateBanner(targets, {
     mandatory: chooseUpdateSkewVariant(clientVersion, serverMinClient) === 'outdated',
     failure: updateError?.message ?? null,
@@ -164,7 +161,7 @@ export function useUpdateFlows({
     }
     const [first, ...others] = actionableTargets(targets);
     if (first && others.length === 0 && isCliTarget(first)) {
-      handleTargetUpdate(first);
+      void runCliUpdate(first);
       return;
     }
     const plan = planUpdateAll(targets);

@@ -1,0 +1,77 @@
+/** Files on their way to the box, for a prompt that is still being written. */
+import type { BlobLike } from '../../shared/api.ts';
+import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
+import type { ComposerAttachment } from '../foundation/store/state.ts';
+import { mimeToInputMode } from '../rules/models.ts';
+import { previewExtension } from '../rules/preview.ts';
+import { messageOf } from '../rules/values.ts';
+
+const MIME_BY_EXTENSION = new Map(
+  Object.entries({
+    'image/png': 'png',
+    'image/jpeg': 'jpg jpeg',
+    'image/gif': 'gif',
+    'image/webp': 'webp',
+    'image/svg+xml': 'svg',
+    'application/pdf': 'pdf',
+    'text/plain': 'txt',
+    'text/markdown': 'md',
+    'application/json': 'json',
+    'text/yaml': 'yml yaml',
+    'text/javascript': 'js jsx',
+    'text/typescript': 'ts tsx',
+    'text/x-python': 'py',
+    'text/x-rust': 'rs',
+    'text/x-go': 'go',
+    'text/x-shellscript': 'sh',
+    'text/html': 'html',
+    'text/css': 'css',
+  }).flatMap(([mime, extensions]) => extensions.split(' ').map(extension => [extension, mime] as const)),
+);
+
+export const guessMime = (filename: string): string =>
+  MIME_BY_EXTENSION.get(previewExtension(filename).slice(1)) ?? 'application/octet-stream';
+
+export const newId = (prefix: string): string =>
+  `${prefix}-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
+
+/** The chip of a file that is about to be sent. What no model can look at goes along as a path. */
+export function attachmentOf({ name, type }: Pick<File, 'name' | 'type'>): ComposerAttachment {
+  const mime = type || guessMime(name);
+  const asPathRef = mimeToInputMode(mime) === 'other';
+  return { id: newId('att'), filename: name, mime, status: 'uploading', asPathRef };
+}
+
+/** The browser opens six connections to a box. Two stay free, so that stopping an agent never waits for files. */
+const MAX_UPLOADS = 4;
+let uploads = 0;
+const waiting: (() => void)[] = [];
+
+async function inTurn<T>(upload: () => Promise<T>): Promise<T> {
+  if (uploads < MAX_UPLOADS) uploads += 1;
+  else await new Promise<void>(resolve => waiting.push(resolve));
+  try {
+    return await upload();
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else uploads -= 1;
+  }
+}
+
+type Outcome = Pick<ComposerAttachment, 'status' | 'remotePath' | 'errorMsg'>;
+
+/** Never fails: the chip tells how it went. */
+export async function upload(
+  projectName: string,
+  filename: string,
+  file: BlobLike,
+  noPathText: string,
+): Promise<Outcome> {
+  try {
+    const remotePath = await inTurn(() => uploadDraftAttachment(projectName, { file, filename }));
+    return remotePath ? { status: 'ready', remotePath } : { status: 'error', errorMsg: noPathText };
+  } catch (error) {
+    return { status: 'error', errorMsg: messageOf(error) };
+  }
+}

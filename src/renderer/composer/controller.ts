@@ -1,0 +1,307 @@
+/**
+ * What one composer holds: the text with its completions, attachments, the next prompt's model, plan mode. The
+ * field shows each letter by itself and this follows, so that a letter draws only what it changes. A composer
+ * never sends: its host reads `fields` and does.
+ */
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useStore as useStoreOf } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { BlobLike } from '../../shared/api.ts';
+import type { ModelSelection } from '../../shared/chat.ts';
+import { installedApi } from '../foundation/api.ts';
+import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
+import type { ComposerAttachment, PendingScreenshot } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { parseSlashToken, type SlashToken } from '../rules/commands.ts';
+import { keepSame } from '../rules/keep-same.ts';
+import { modelSupportsAttachments, type PlanToggle, resolvePlanToggle } from '../rules/models.ts';
+import type { TranscriptState } from '../stream/transcript.ts';
+import { agentCatalog, refreshAgentCatalog, useAgentCatalog } from './agent-catalog.ts';
+import { attachmentOf, newId, upload } from './attachments.ts';
+import { beginRecall, type HistoryScope, promptHistory, type Recall, stepRecall } from './history.ts';
+import { type Found, Lookups } from './lookups.ts';
+import { type ModelChoice, useModelChoice } from './model-choice.ts';
+import {
+  type AgentMention,
+  detectTypeaheadTrigger,
+  type TypeaheadRow,
+  type TypeaheadState,
+  typeaheadRows,
+} from './typeahead.ts';
+
+export interface ComposerConfig {
+  transcript: TranscriptState;
+  historyScope: HistoryScope;
+  /** Takes the uploads. Without one nothing can be attached. */
+  uploadProjectName: string | null;
+  /** The session's folder on the box, for its commands and files. */
+  cwd: string;
+  /** For sessions without a choice of their own. */
+  configDefaultModel: ModelSelection | null;
+  /** Takes the newest pending message back into the composer. False when there is none. */
+  onQueuePop?: () => boolean;
+  /** For a host whose text outlives this composer. */
+  heldText?: HeldText;
+}
+
+export interface HeldText {
+  input: string;
+}
+
+export interface ComposerFields extends Found {
+  input: string;
+  /** The known command that the text begins with. */
+  slash: SlashToken | null;
+  /** The user wants that command run in the background. */
+  background: boolean;
+  typeahead: TypeaheadState | null;
+  agentMentions: AgentMention[];
+  attachments: ComposerAttachment[];
+  planOn: boolean;
+}
+
+const PLAN_AGENTS = new Set(['plan', 'brelo-plan', 'cto-plan']);
+
+/** Only the box's own commands run in the background, so another text takes the wish for it back. */
+function slashFields({ input, commands, slash: held, background }: ComposerFields) {
+  const slash = keepSame(held, parseSlashToken(input, commands));
+  return { slash, background: background && slash?.kind === 'opencode' };
+}
+
+export class ComposerController {
+  readonly store;
+  readonly inputRef: { current: HTMLTextAreaElement | null } = { current: null };
+
+  private readonly lookups = new Lookups(found =>
+    this.store.setState(held => ({ ...found, ...slashFields({ ...held, ...found }) })),
+  );
+  private recall: Recall | null = null;
+  private planChanges = 0;
+
+  constructor(
+    public config: ComposerConfig,
+    readonly model: ModelChoice,
+    private readonly text: HeldText,
+  ) {
+    this.store = createStore<ComposerFields>(() => ({
+      input: text.input,
+      slash: null,
+      background: false,
+      typeahead: null,
+      commands: null,
+      files: [],
+      references: [],
+      agentMentions: [],
+      attachments: [],
+      planOn: readPlanSaved(this.sessionId),
+    }));
+  }
+
+  get sessionId(): string {
+    return this.config.transcript.sessionId;
+  }
+
+  get fields(): ComposerFields {
+    return this.store.getState();
+  }
+
+  get plan(): PlanToggle {
+    return resolvePlanToggle(agentCatalog().agents, this.fields.planOn);
+  }
+
+  get typeaheadRows(): TypeaheadRow[] {
+    const { typeahead, commands, references, files } = this.fields;
+    if (!typeahead) return [];
+    const { activeModel, currentModelName } = this.model;
+    return typeaheadRows(typeahead, {
+      commands,
+      references,
+      files,
+      agents: agentCatalog().agents,
+      textOnlyModel: modelSupportsAttachments(activeModel) ? null : currentModelName,
+    });
+  }
+
+  /** Begins when the composer is there; answers how to end. */
+  start(): () => void {
+    this.write(this.text.input, null);
+    void this.readPlan();
+    return () => this.lookups.cancel();
+  }
+
+  /** What the user has typed into the field. */
+  type(input: string, caret: number): void {
+    const trigger = detectTypeaheadTrigger(input, caret);
+    this.write(input, trigger && { ...trigger, selectedIdx: 0 });
+    if (trigger?.mode === 'agent' && !agentCatalog().agents) void refreshAgentCatalog();
+    if (trigger?.mode === 'file') this.lookups.searchFiles(trigger.query, this.config.cwd);
+  }
+
+  setInput = (input: string): void => this.write(input, null);
+
+  /** With the caret at the end, unless it is said where. */
+  focusInput(caret?: number): void {
+    const field = this.inputRef.current;
+    if (!field) return;
+    field.focus();
+    field.setSelectionRange(caret ?? field.value.length, caret ?? field.value.length);
+    if (caret === undefined) field.scrollTop = field.scrollHeight;
+  }
+
+  navigateHistory(direction: 1 | -1): void {
+    const { transcript, historyScope } = this.config;
+    const from = this.recall;
+    let to = from && stepRecall(from, direction);
+    if (!from && direction < 0) {
+      to = beginRecall(promptHistory(historyScope, transcript.messages), this.fields.input);
+    }
+    if (!from && !to) return;
+    this.setInput(to ? to.prompts[to.index]! : from!.draft);
+    this.recall = to;
+    this.focusInput();
+  }
+
+  popPending(): void {
+    if (!this.config.onQueuePop?.()) this.navigateHistory(-1);
+  }
+
+  moveTypeahead(direction: 1 | -1): void {
+    const { length } = this.typeaheadRows;
+    const { typeahead } = this.fields;
+    if (typeahead && length) this.selectTypeahead((typeahead.selectedIdx + direction + length) % length);
+  }
+
+  selectTypeahead(selectedIdx: number): void {
+    const { typeahead } = this.fields;
+    if (typeahead) this.store.setState({ typeahead: { ...typeahead, selectedIdx } });
+  }
+
+  closeTypeahead(): void {
+    this.store.setState({ typeahead: null });
+  }
+
+  applyTypeahead({ kind, key, primary }: TypeaheadRow): void {
+    const { typeahead, input, agentMentions } = this.fields;
+    if (!typeahead || !key) return;
+    const { anchorStart, anchorEnd } = typeahead;
+    const inserted = `${primary} `;
+    if (!this.typeForUser(inserted, anchorStart, anchorEnd)) {
+      this.setInput(input.slice(0, anchorStart) + inserted + input.slice(anchorEnd));
+      this.focusInput(anchorStart + inserted.length);
+    }
+    if (kind === 'agent') this.setAgentMentions([...agentMentions, { id: newId('m'), name: key }]);
+  }
+
+  setAgentMentions(agentMentions: AgentMention[]): void {
+    this.store.setState({ agentMentions });
+  }
+
+  setBackground = (background: boolean): void => this.store.setState({ background });
+
+  setPlanOn = (planOn: boolean): void => {
+    this.planChanges += 1;
+    writePlanSaved(this.sessionId, planOn);
+    this.store.setState({ planOn });
+  };
+
+  togglePlan = (): void => this.setPlanOn(!this.fields.planOn);
+
+  setAttachments(change: (held: ComposerAttachment[]) => ComposerAttachment[]): void {
+    this.store.setState(({ attachments }) => ({ attachments: change(attachments) }));
+  }
+
+  removeAttachments(gone: readonly Pick<ComposerAttachment, 'id'>[]): void {
+    const ids = new Set(gone.map(({ id }) => id));
+    this.setAttachments(held => held.filter(({ id }) => !ids.has(id)));
+  }
+
+  addDroppedFiles = (files: Iterable<File>): void => {
+    for (const file of files) void this.attach(attachmentOf(file), file, 'Upload returned no path');
+  };
+
+  /** Answers whether the clipboard held pictures; anything else is the field's to paste. */
+  pasteImages({ items }: Pick<DataTransfer, 'items'>): boolean {
+    const images = [...items].flatMap(item =>
+      item.type.startsWith('image/') ? (item.getAsFile() ?? []) : [],
+    );
+    if (!images.length || !this.config.uploadProjectName) return false;
+    void this.attachImages(images);
+    return true;
+  }
+
+  acceptScreenshots(shots: readonly PendingScreenshot[]): void {
+    useStore.getState().removePendingScreenshots(shots.map(({ id }) => id));
+    for (const { filename, bytes } of shots) {
+      void this.attach(attachmentOf({ name: filename, type: 'image/png' }), bytes, 'Upload failed');
+    }
+  }
+
+  private write(input: string, typeahead: TypeaheadState | null): void {
+    this.recall = null;
+    this.text.input = input;
+    if (input.startsWith('/')) void this.lookups.loadCommands(this.config.cwd);
+    this.store.setState(held => ({ input, typeahead, ...slashFields({ ...held, input }) }));
+  }
+
+  /** As if the user had typed it, so that undo takes it back. False where the field can't do that. */
+  private typeForUser(text: string, start: number, end: number): boolean {
+    const field = this.inputRef.current;
+    field?.focus();
+    if (!field || document.activeElement !== field) return false;
+    field.setSelectionRange(start, end);
+    return document.execCommand?.('insertText', false, text) ?? false;
+  }
+
+  /** Takes over how the session runs on the box, unless the user has settled it meanwhile. */
+  private async readPlan(): Promise<void> {
+    const { planChanges } = this;
+    const agent = await installedApi()
+      .opencodeSessionAgent?.(this.sessionId)
+      .catch(() => null);
+    if (agent && planChanges === this.planChanges) this.setPlanOn(PLAN_AGENTS.has(agent));
+  }
+
+  private async attachImages(images: File[]): Promise<void> {
+    for (const image of images) {
+      const name = `screenshot-${Date.now()}.${image.type.split('/')[1] || 'png'}`;
+      await this.attach(attachmentOf({ name, type: image.type }), image, 'Upload failed');
+    }
+  }
+
+  private async attach(attachment: ComposerAttachment, file: BlobLike, noPathText: string): Promise<void> {
+    const { uploadProjectName } = this.config;
+    if (!uploadProjectName) return;
+    this.setAttachments(held => [...held, attachment]);
+    const outcome = await upload(uploadProjectName, attachment.filename, file, noPathText);
+    this.setAttachments(held =>
+      held.map(each => (each.id === attachment.id ? { ...each, ...outcome } : each)),
+    );
+  }
+}
+
+/** One for each session that a screen shows. The text stays when the session changes. */
+export function useComposerController(config: ComposerConfig): ComposerController {
+  const { transcript, configDefaultModel, heldText } = config;
+  const [ownText] = useState<HeldText>({ input: '' });
+  const text = heldText ?? ownText;
+  const model = useModelChoice(transcript.sessionId, configDefaultModel);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rest is handed on below.
+  const composer = useMemo(() => new ComposerController(config, model, text), [model, text]);
+  useLayoutEffect(() => {
+    composer.config = config;
+  });
+  useEffect(() => composer.start(), [composer]);
+  return composer;
+}
+
+/** What a view shows of a composer. Each selects its own, so that a letter redraws next to nothing. */
+export const useComposerFields = <Value>(
+  composer: ComposerController,
+  select: (fields: ComposerFields) => Value,
+): Value => useStoreOf(composer.store, select);
+
+export function usePlanToggle(composer: ComposerController): PlanToggle {
+  const { agents } = useAgentCatalog();
+  const planOn = useComposerFields(composer, fields => fields.planOn);
+  return resolvePlanToggle(agents, planOn);
+}

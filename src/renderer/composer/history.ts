@@ -1,0 +1,33 @@
+/** Earlier prompts, gone through one by one as in a shell. */
+import type { Message } from '../../shared/transcript.ts';
+import { mergePromptHistory, readPromptHistory } from '../foundation/preferences.ts';
+import { concatUserMessageText, isBackgroundJobCompletionTurn } from '../rules/parts.ts';
+
+export interface HistoryScope {
+  tmuxSession: string | null;
+  windowIndex: number | null;
+}
+
+/** What this device has sent from the window, then what the transcript tells of other devices too. */
+export function promptHistory({ tmuxSession, windowIndex }: HistoryScope, messages: Message[] | null) {
+  const written = (messages ?? [])
+    .filter(message => message.info.role === 'user' && !isBackgroundJobCompletionTurn(message))
+    .map(message => concatUserMessageText(message).trim());
+  return mergePromptHistory(readPromptHistory(tmuxSession ?? '', windowIndex), written);
+}
+
+/** Where the user is among the prompts, and what they had been writing. */
+export interface Recall {
+  prompts: readonly string[];
+  index: number;
+  draft: string;
+}
+
+export const beginRecall = (prompts: readonly string[], draft: string): Recall | null =>
+  prompts.length > 0 ? { prompts, index: prompts.length - 1, draft } : null;
+
+/** Null past the newest prompt, where the draft comes back. The oldest is the end of the other way. */
+export function stepRecall(recall: Recall, direction: 1 | -1): Recall | null {
+  const index = Math.max(0, recall.index + direction);
+  return index < recall.prompts.length ? { ...recall, index } : null;
+}

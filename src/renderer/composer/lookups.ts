@@ -1,0 +1,56 @@
+/** Asks the box for what the typeahead offers: its commands once for each folder, files as they are typed. */
+import type { SlashCommand } from '../../shared/chat.ts';
+import { boxApi } from '../foundation/api.ts';
+import type { Reference } from './typeahead.ts';
+
+export interface Found {
+  /** Null until the first answer. */
+  commands: SlashCommand[] | null;
+  files: string[];
+  references: Reference[];
+}
+
+const SEARCH_DELAY_MS = 80;
+const MAX_FILES = 20;
+
+export class Lookups {
+  /** The folder whose commands are held or on their way. */
+  private commandFolder: string | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private searches = 0;
+
+  constructor(private readonly show: (found: Partial<Found>) => void) {}
+
+  async loadCommands(folder: string): Promise<void> {
+    if (this.commandFolder === folder) return;
+    this.commandFolder = folder;
+    const scope = folder ? ([{ directory: folder }] as const) : ([] as const);
+    const commands = await boxApi()
+      .opencodeCommands(...scope)
+      .catch(() => null);
+    if (this.commandFolder !== folder) return;
+    if (commands) this.show({ commands });
+    else this.commandFolder = null;
+  }
+
+  searchFiles(query: string, directory: string): void {
+    this.cancel();
+    if (directory) this.timer = setTimeout(() => void this.search(query, directory), SEARCH_DELAY_MS);
+    else this.show({ files: [] });
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer);
+  }
+
+  private async search(query: string, directory: string): Promise<void> {
+    this.searches += 1;
+    const own = this.searches;
+    const { opencodeFindFiles, opencodeReferences } = boxApi();
+    const asked = Promise.all([opencodeFindFiles({ query, directory }), opencodeReferences()]);
+    const answer = await asked.catch(() => null);
+    if (own !== this.searches) return;
+    if (answer) this.show({ files: answer[0].slice(0, MAX_FILES), references: answer[1] });
+    else this.show({ files: [] });
+  }
+}

@@ -1,0 +1,146 @@
+/** Which model a session's next prompt goes to: the one that the user has chosen, or where Auto has gone. */
+import { useEffect, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { ModelSelection, ProviderModel } from '../../shared/chat.ts';
+import type { ModelRef } from '../../shared/config.ts';
+import { modelCatalog, useModelCatalog } from '../foundation/model-catalog.ts';
+import type { RoutedNotice } from '../models/model-picker.tsx';
+import { sessionBoxSelection, setSessionChoice, useSessionModelChoice } from '../models/session-choice.ts';
+import { keepSame } from '../rules/keep-same.ts';
+import {
+  modelFromChoice,
+  resolveActiveModel,
+  type SessionModelChoice,
+  shouldClearMissingModel,
+} from '../rules/models.ts';
+
+export interface ModelFields {
+  choice: SessionModelChoice;
+  /** What the next prompt is sent with. Null names no model. */
+  modelOverride: ModelSelection | null;
+  routed: RoutedNotice | null;
+  /** Where Auto went last, and why. */
+  routedModel: ModelSelection | null;
+  routedReason: string | null;
+}
+
+const isSame = (a: unknown, b: unknown): boolean => keepSame(a, b) === a;
+
+const refOf = ({ providerID, modelID }: ModelRef): ModelRef => ({ providerID, modelID });
+
+export class ModelChoice {
+  readonly store;
+  /** Auto was picked again after it had gone to a model, so the next prompt asks anew. The sender clears this. */
+  pendingAutoUser = false;
+  /** A choice made here stands until the box has told it back, whatever it tells before. */
+  private untold: SessionModelChoice | null = null;
+
+  constructor(
+    private readonly sessionId: string,
+    /** The session's choice as box and device last told it. */
+    private told: SessionModelChoice,
+    /** For sessions without a choice of their own. */
+    private boxDefault: ModelSelection | null,
+  ) {
+    this.store = createStore<ModelFields>(() => ({
+      choice: told,
+      modelOverride: modelFromChoice(told, boxDefault),
+      routed: null,
+      routedModel: null,
+      routedReason: null,
+    }));
+  }
+
+  get fields(): ModelFields {
+    return this.store.getState();
+  }
+
+  get activeModel(): ProviderModel | null {
+    const { models, defaultModel } = modelCatalog();
+    return resolveActiveModel(models, this.fields.modelOverride, defaultModel);
+  }
+
+  get currentModelName(): string {
+    return this.activeModel?.name ?? 'this model';
+  }
+
+  /** Null stands for the server's default. */
+  selectModel = (model: ModelSelection | null): void =>
+    this.choose(model ? { kind: 'model', model } : { kind: 'server-default' });
+
+  selectAuto = (): void => {
+    const { choice, routedModel } = this.fields;
+    if (choice.kind !== 'auto' && routedModel) this.pendingAutoUser = true;
+    this.choose({ kind: 'auto' });
+  };
+
+  /** Another effort, or the faster twin. Auto stays with its own model. */
+  selectEffort = ({ variant, ...model }: ModelSelection): void => {
+    const { choice, modelOverride } = this.fields;
+    const effort = variant ? { variant } : {};
+    if (choice.kind !== 'auto') this.selectModel({ ...refOf(model), ...effort });
+    else if (modelOverride) this.setModelOverride({ ...refOf(modelOverride), ...effort });
+  };
+
+  /** For this composer alone; the session's choice stays. */
+  setModelOverride(modelOverride: ModelSelection | null): void {
+    this.store.setState({ modelOverride });
+  }
+
+  /** Auto goes to another model. Answers what to send with. */
+  applyRouted(model: ModelSelection, reason: string): ModelSelection {
+    const { routedModel, modelOverride } = this.fields;
+    const variant = modelOverride?.variant;
+    const next = variant ? { ...model, variant } : model;
+    this.store.setState({
+      routed: { reason, incumbent: routedModel && refOf(routedModel) },
+      routedModel: model,
+      routedReason: reason,
+      modelOverride: next,
+    });
+    return next;
+  }
+
+  undoRouted = (): void => {
+    const incumbent = this.fields.routed?.incumbent;
+    if (incumbent) this.selectModel(incumbent);
+  };
+
+  follow(told: SessionModelChoice, boxDefault: ModelSelection | null): void {
+    const isNewDefault = !isSame(this.boxDefault, boxDefault);
+    this.told = told;
+    this.boxDefault = boxDefault;
+    if (this.untold && !isSame(this.untold, told)) return;
+    this.untold = null;
+    const isNew = !isSame(this.fields.choice, told) || (isNewDefault && told.kind === 'server-default');
+    if (isNew) this.store.setState({ choice: told, modelOverride: modelFromChoice(told, boxDefault) });
+  }
+
+  private choose(choice: SessionModelChoice): void {
+    setSessionChoice(this.sessionId, choice);
+    this.untold = isSame(this.told, choice) ? null : choice;
+    this.store.setState({ choice, modelOverride: modelFromChoice(choice, this.boxDefault), routed: null });
+  }
+}
+
+export function useModelChoice(sessionId: string, boxDefault: ModelSelection | null): ModelChoice {
+  const told = useSessionModelChoice(sessionId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the rest by itself.
+  const choice = useMemo(() => new ModelChoice(sessionId, told, boxDefault), [sessionId]);
+  useEffect(() => choice.follow(told, boxDefault), [choice, told, boxDefault]);
+
+  const { models } = useModelCatalog();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is told anew may be missing as well.
+  useEffect(() => {
+    if (shouldClearMissingModel(models, sessionBoxSelection(sessionId))) choice.selectModel(null);
+  }, [choice, models, told, sessionId]);
+  return choice;
+}
+
+/** The entry of the model list that the next prompt goes to, as far as that is known. */
+export function useActiveModel({ store }: ModelChoice): ProviderModel | null {
+  const { models, defaultModel } = useModelCatalog();
+  const modelOverride = useStore(store, fields => fields.modelOverride);
+  return resolveActiveModel(models, modelOverride, defaultModel);
+}

@@ -1,0 +1,14 @@
+/**
+ * Which of the page's screens are there. A way to a screen that isn't stays away; whoever builds the screen turns
+ * its word.
+ */
+export const BUILT = {
+  cto: false,
+  routines: false,
+  settings: false,
+  usageResume: false,
+  inbox: false,
+  explorer: false,
+  artifacts: false,
+  terminal: false,
+};

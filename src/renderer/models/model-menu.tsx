@@ -1,0 +1,253 @@
+/** The searchable list of models that opens wherever one is picked. */
+import { Search, SlidersHorizontal } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import type { ProviderModel } from '../../shared/chat.ts';
+import type { ModelRef } from '../../shared/config.ts';
+import { BUILT } from '../foundation/built.ts';
+import { Button } from '../foundation/kit/buttons.tsx';
+import { Kbd, Tag } from '../foundation/kit/labels.tsx';
+import { Dropdown, MenuHeading, MenuItem, MenuOption } from '../foundation/kit/menu.tsx';
+import { raisePageEvent } from '../foundation/page-events.ts';
+import { moveMenuHighlight } from '../rules/keyboard.ts';
+import { type ModelGroups, modelKey, selectionKey } from '../rules/models.ts';
+import styles from './model-menu.module.css';
+import { filterModelGroups, formatModelContextSize } from './model-search.ts';
+
+export interface ModelMenuProps {
+  open: boolean;
+  anchorRef: RefObject<HTMLElement | null>;
+  /** Null while they load. */
+  groups: ModelGroups | null;
+  modelOverride?: ModelRef | null;
+  defaultModel: ModelRef | null;
+  /** Null is the default row. */
+  onSelect: (selection: ModelRef | null) => void;
+  onClose: () => void;
+  /** Takes the place of the default row's own texts. */
+  defaultRow?: { label: string; sub?: string };
+  disabledKeys?: readonly string[];
+  onEnableDeprecated?: (key: string) => void;
+  autoActive?: boolean;
+  /** Without it there is no Auto row. */
+  onSelectAuto?: () => void;
+  presetLabel?: string | null;
+  autoReason?: string | null;
+  footerNote?: string;
+}
+
+interface Row {
+  id: string;
+  label: string;
+  sub?: string;
+  tag?: string | null;
+  selected: boolean;
+  pick: () => void;
+}
+
+export function ModelMenu({
+  open,
+  anchorRef,
+  groups,
+  modelOverride,
+  defaultModel,
+  onSelect,
+  onClose,
+  defaultRow,
+  disabledKeys = [],
+  onEnableDeprecated,
+  autoActive = false,
+  onSelectAuto,
+  presetLabel,
+  autoReason,
+  footerNote,
+}: ModelMenuProps) {
+  const [query, setQuery] = useState('');
+  /** The id of the row that the arrow keys have reached. */
+  const [highlighted, setHighlighted] = useState<string | null>(null);
+  const search = useRef<HTMLInputElement>(null);
+  useEffect(() => search.current?.focus({ preventScroll: true }), []);
+
+  const locked = new Set(disabledKeys);
+  const found = groups && filterModelGroups(groups, query);
+  const overrideKey = modelOverride && selectionKey(modelOverride);
+
+  const headRows: Row[] = [
+    {
+      id: 'server-default',
+      label: defaultRow?.label ?? 'Server default',
+      sub: defaultRow?.sub ?? describeDefault(groups, defaultModel),
+      selected: !autoActive && !modelOverride,
+      pick: () => onSelect(null),
+    },
+  ];
+  if (onSelectAuto) {
+    headRows.unshift({
+      id: 'auto',
+      label: 'Auto — Brelo picks per task',
+      sub: autoActive
+        ? `${presetLabel || 'Auto'} · ${autoReason || 'chooses when the turn starts'}`
+        : 'Chooses a model per task, never mid-turn',
+      tag: 'auto',
+      selected: autoActive,
+      pick: onSelectAuto,
+    });
+  }
+  const rowOf = (model: ProviderModel): Row => {
+    const id = modelKey(model);
+    return {
+      id,
+      label: model.name,
+      tag: formatModelContextSize(model.limit?.context),
+      selected: id === overrideKey,
+      pick: () => onSelect({ providerID: model.providerID, modelID: model.id }),
+    };
+  };
+
+  const pick = (row: Row) => {
+    row.pick();
+    onClose();
+  };
+  const draw = (row: Row) => (
+    <MenuOption
+      key={row.id}
+      id={row.id}
+      label={row.label}
+      sub={row.sub}
+      selected={row.selected}
+      active={row.id === highlighted}
+      trailing={
+        row.tag && (
+          <Tag size="sm" tone={row.selected ? 'accent' : 'default'}>
+            {row.tag}
+          </Tag>
+        )
+      }
+      onSelect={() => pick(row)}
+    />
+  );
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') {
+      event.preventDefault();
+      onClose();
+      return;
+    }
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step && event.key !== 'Enter') return;
+    event.preventDefault();
+    const models = (found ?? []).flatMap(([, members]) => members);
+    const rows = [...headRows, ...models.filter(model => !locked.has(modelKey(model))).map(rowOf)];
+    const at = rows.findIndex(({ id }) => id === highlighted);
+    if (step) setHighlighted(rows[moveMenuHighlight(at, step, rows.length)]?.id ?? null);
+    else if (rows[at]) pick(rows[at]);
+  };
+
+  const manageModels = () => {
+    raisePageEvent('brelo-open-settings', { section: 'models' });
+    onClose();
+  };
+
+  return (
+    <Dropdown
+      open={open}
+      onClose={onClose}
+      anchorRef={anchorRef}
+      placement="above"
+      align="start"
+      width="wide"
+      role="listbox"
+      hook="brelo-model-dropdown"
+      search={
+        <>
+          <Search size={14} />
+          <input
+            ref={search}
+            value={query}
+            placeholder="Search models"
+            aria-label="Search models"
+            aria-activedescendant={highlighted ?? undefined}
+            autoComplete="off"
+            spellCheck={false}
+            onChange={event => {
+              setQuery(event.target.value);
+              setHighlighted(null);
+            }}
+            onKeyDown={onKeyDown}
+          />
+          <Kbd>esc</Kbd>
+        </>
+      }
+      header={headRows.map(draw)}
+      footer={
+        (footerNote || BUILT.settings) && (
+          <>
+            {footerNote && <p className={styles.note}>{footerNote}</p>}
+            {BUILT.settings && (
+              <MenuItem icon={<SlidersHorizontal />} tabIndex={0} onSelect={manageModels}>
+                Manage models…
+              </MenuItem>
+            )}
+          </>
+        )
+      }
+    >
+      {found?.length ? (
+        found.map(([provider, models]) => (
+          <Group key={provider} provider={provider}>
+            {models.map(model =>
+              locked.has(modelKey(model)) ? (
+                <LockedModel key={modelKey(model)} model={model} onEnable={onEnableDeprecated} />
+              ) : (
+                draw(rowOf(model))
+              ),
+            )}
+          </Group>
+        ))
+      ) : (
+        <p className={styles.note}>{emptyText(groups, query)}</p>
+      )}
+    </Dropdown>
+  );
+}
+
+function describeDefault(groups: ModelGroups | null, defaultModel: ModelRef | null): string {
+  const key = defaultModel && selectionKey(defaultModel);
+  const model = groups?.flatMap(([, models]) => models).find(candidate => modelKey(candidate) === key);
+  return model ? `${model.name} · set in Settings` : 'opencode decides';
+}
+
+function emptyText(groups: ModelGroups | null, query: string): string {
+  if (!groups) return 'Loading…';
+  return query.trim() ? 'No models match' : 'No models';
+}
+
+const Group = ({ provider, children }: { provider: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a list of options.
+  <div role="group" aria-label={provider}>
+    <MenuHeading>{provider}</MenuHeading>
+    {children}
+  </div>
+);
+
+interface LockedModelProps {
+  model: ProviderModel;
+  onEnable?: (key: string) => void;
+}
+
+const LockedModel = ({ model, onEnable }: LockedModelProps) => (
+  <div className={styles.locked}>
+    <span>{model.name}</span>
+    <Tag size="sm">deprecated</Tag>
+    {onEnable && (
+      <Button
+        tone="ghost"
+        size="sm"
+        title={`Enable ${model.name} despite deprecation`}
+        onClick={() => onEnable(modelKey(model))}
+      >
+        Enable deprecated
+      </Button>
+    )}
+  </div>
+);

@@ -1,0 +1,89 @@
+/** The models to pick from: in the box's groups, or by provider until it has told them, or if it can't. */
+import { useEffect, useMemo, useState } from 'react';
+import type { ModelsPickerResult, ProviderModel } from '../../shared/chat.ts';
+import { installedApi } from '../foundation/api.ts';
+import { isUnknownChannelError } from '../rules/connection.ts';
+import { type ModelGroups, modelKey } from '../rules/models.ts';
+import { sharedRead } from '../rules/shared-read.ts';
+import { messageOf } from '../rules/values.ts';
+
+export interface PickerView {
+  /** These lists are null until the models are loaded. */
+  groups: ModelGroups | null;
+  selectableModels: readonly ProviderModel[] | null;
+  /** For delegated work. */
+  delegateGroups: ModelGroups | null;
+  /** Keys of models that show but can't be picked. */
+  disabledKeys: readonly string[];
+  /** The box is too old to group its models. */
+  unsupported: boolean;
+}
+
+function groupByProvider(models: readonly ProviderModel[]): ModelGroups {
+  const groups = new Map<string, ProviderModel[]>();
+  for (const model of models) {
+    const group = groups.get(model.providerID);
+    if (group) group.push(model);
+    else groups.set(model.providerID, [model]);
+  }
+  return [...groups].sort(([a], [b]) => a.localeCompare(b));
+}
+
+export function buildPickerView(
+  models: readonly ProviderModel[] | null,
+  picker?: ModelsPickerResult | null,
+  unsupported = false,
+): PickerView {
+  if (!models) {
+    return {
+      groups: null,
+      selectableModels: null,
+      delegateGroups: null,
+      disabledKeys: [],
+      unsupported: false,
+    };
+  }
+  if (!picker) {
+    const enabled = models.filter(({ enabled }) => enabled !== false);
+    const groups = groupByProvider(enabled);
+    return { groups, selectableModels: enabled, delegateGroups: groups, disabledKeys: [], unsupported };
+  }
+  const byKey = new Map(models.map(model => [modelKey(model), model]));
+  const find = (keys: string[]) => keys.flatMap(key => byKey.get(key) ?? []);
+  const findGroups = (groups: ModelsPickerResult['groups']): ModelGroups =>
+    groups
+      .map(({ provider, keys }) => [provider, find(keys)] as const)
+      .filter(([, found]) => found.length > 0);
+  return {
+    groups: findGroups(picker.groups),
+    selectableModels: find(picker.selectable),
+    delegateGroups: findGroups(picker.delegateGroups),
+    disabledKeys: picker.locked,
+    unsupported: false,
+  };
+}
+
+type Answer = { picker?: ModelsPickerResult | null; unsupported?: boolean };
+
+export function useModelsPicker(models: readonly ProviderModel[] | null): PickerView {
+  const [{ picker, unsupported }, setAnswer] = useState<Answer>({});
+  useEffect(() => {
+    let mounted = true;
+    const answer = (next: Answer) => mounted && setAnswer(next);
+    const { refresh } = sharedRead(async () => {
+      try {
+        answer({ picker: await installedApi().modelsPicker?.() });
+      } catch (error) {
+        if (isUnknownChannelError(messageOf(error))) answer({ unsupported: true });
+      }
+    });
+    void refresh();
+    const { onModelsUpdated, onModelPrefsUpdated } = installedApi();
+    const stops = [onModelsUpdated?.(refresh), onModelPrefsUpdated?.(refresh)];
+    return () => {
+      mounted = false;
+      for (const stop of stops) stop?.();
+    };
+  }, []);
+  return useMemo(() => buildPickerView(models, picker, unsupported), [models, picker, unsupported]);
+}

@@ -1,0 +1,102 @@
+import { parsePatch } from 'diff';
+import { memo } from 'react';
+import { classes } from '../../foundation/kit/classes.ts';
+import { OutputWell } from '../../foundation/kit/layout.tsx';
+import styles from './diff.module.css';
+
+/** Longer ones scroll, so that the bar for their long lines stays in reach. */
+const DIFF_MAX_HEIGHT = 480;
+
+export interface DiffRowInfo {
+  inHunk: boolean;
+  /** A removed line's place in the old file, any other's in the new one. */
+  number?: number;
+}
+
+/** What the text's lines are, one by one. In a text that is no sound diff none lies in a hunk. */
+export function diffRowInfo(text: string): DiffRowInfo[] {
+  const lines = text.split('\n');
+  const rows: DiffRowInfo[] = lines.map(() => ({ inHunk: false }));
+  let at = 0;
+  for (const hunk of hunksOf(text)) {
+    while (at < lines.length && !lines[at]!.startsWith('@@')) at += 1;
+    at += 1;
+    let [oldNumber, newNumber] = [hunk.oldStart, hunk.newStart];
+    for (const line of hunk.lines) {
+      if (at >= lines.length) return rows;
+      const mark = line.charAt(0);
+      const number = mark === '\\' ? undefined : mark === '-' ? oldNumber : newNumber;
+      rows[at] = { inHunk: true, number };
+      at += 1;
+      if (mark !== '+' && mark !== '\\') oldNumber += 1;
+      if (mark !== '-' && mark !== '\\') newNumber += 1;
+    }
+  }
+  return rows;
+}
+
+function hunksOf(text: string) {
+  try {
+    return parsePatch(text).flatMap(({ hunks }) => hunks);
+  } catch {
+    return [];
+  }
+}
+
+type RowKind = 'added' | 'removed' | 'context';
+
+const SIGN: Record<RowKind, string> = { added: '+', removed: '−', context: ' ' };
+
+const HEADER = /^(?:@@|--- |\+\+\+ |Index: |=+$)/;
+
+function kindOf(line: string, { inHunk }: DiffRowInfo): RowKind | null {
+  if (!inHunk && HEADER.test(line)) return null;
+  if (line.startsWith('+')) return 'added';
+  if (line.startsWith('-')) return 'removed';
+  return line.startsWith(' ') || (inHunk && line === '') ? 'context' : null;
+}
+
+/** Neighbouring rows of one kind. */
+interface Stretch {
+  kind: RowKind;
+  numbers: (number | undefined)[];
+  lines: string[];
+}
+
+function stretchesOf(text: string): Stretch[] {
+  const rows = diffRowInfo(text);
+  const stretches: Stretch[] = [];
+  for (const [at, line] of text.split('\n').entries()) {
+    const row = rows[at]!;
+    const kind = kindOf(line, row);
+    if (!kind) continue;
+    let stretch = stretches.at(-1);
+    if (stretch?.kind !== kind) {
+      stretch = { kind, numbers: [], lines: [] };
+      stretches.push(stretch);
+    }
+    stretch.numbers.push(row.number);
+    stretch.lines.push(line.slice(1));
+  }
+  return stretches;
+}
+
+/** A column's text. The last break keeps an empty last line's height. */
+const column = (cells: unknown[]): string => `${cells.join('\n')}\n`;
+
+/** A new file is thousands of added lines, so a stretch is three texts side by side and not a row for each line. */
+export const UnifiedDiff = memo(function UnifiedDiff({ text }: { text: string }) {
+  return (
+    <OutputWell variant="attached" maxHeight={DIFF_MAX_HEIGHT} flush>
+      <div className={styles.diff}>
+        {stretchesOf(text).map(({ kind, numbers, lines }, index) => (
+          <div key={index} className={classes(styles.stretch, styles[kind])}>
+            <i>{column(numbers)}</i>
+            <b>{column(lines.map(() => SIGN[kind]))}</b>
+            <span>{column(lines)}</span>
+          </div>
+        ))}
+      </div>
+    </OutputWell>
+  );
+});

@@ -1,0 +1,95 @@
+import { motion } from 'motion/react';
+import { memo, useCallback, useSyncExternalStore } from 'react';
+import { CardMount } from '../../foundation/kit/card-mount.tsx';
+import { StatusDot } from '../../foundation/kit/labels.tsx';
+import { MESSAGE_IN_ENTER, MESSAGE_IN_IDLE } from '../../foundation/kit/motion.ts';
+import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
+import type { ToolGroup } from '../../rules/layout-blocks.ts';
+import styles from './group.module.css';
+import { PatchCard, ToolCall } from './tool-call.tsx';
+import { DisclosureChevron } from './tool-card.tsx';
+
+export const TOOL_DETAILS_UPDATE_NOTE = 'Update your box to see tool details';
+
+/**
+ * The open groups, for as long as the page lives: rows come and go as the transcript scrolls, and a group moves
+ * from the working line into its message when the turn ends.
+ */
+const expanded = new Set<string>();
+const listeners = new Set<() => void>();
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export function setGroupExpanded(id: string, open: boolean): void {
+  if (expanded.has(id) === open) return;
+  if (open) expanded.add(id);
+  else expanded.delete(id);
+  for (const listener of listeners) listener();
+}
+
+export function useGroupExpanded(id: string | undefined): [open: boolean, toggle: () => void] {
+  const isOpen = useSyncExternalStore(subscribe, () => id !== undefined && expanded.has(id));
+  const toggle = useCallback(() => {
+    if (id !== undefined) setGroupExpanded(id, !expanded.has(id));
+  }, [id]);
+  return [isOpen, toggle];
+}
+
+interface ToolActivityListProps {
+  group: ToolGroup;
+  showThinking: boolean;
+}
+
+export const ToolActivityList = memo(function ToolActivityList({
+  group: { items, view, fallback },
+  showThinking,
+}: ToolActivityListProps) {
+  return (
+    <div className={styles.list}>
+      {fallback && <UpdateBoxNote text={TOOL_DETAILS_UPDATE_NOTE} />}
+      {items.map(part => {
+        if (part.type === 'patch') return <PatchCard key={part.id} part={part} />;
+        if (part.type !== 'tool') return null;
+        return (
+          <ToolCall key={part.id} part={part} verbose={showThinking} defaultExpanded={view.calls === 1} />
+        );
+      })}
+    </div>
+  );
+});
+
+interface ToolGroupRowProps extends ToolActivityListProps {
+  /** The row arrives before the user's eyes. */
+  entering?: boolean;
+}
+
+export const ToolGroupRow = memo(function ToolGroupRow({
+  group,
+  showThinking,
+  entering = false,
+}: ToolGroupRowProps) {
+  const [isOpen, toggle] = useGroupExpanded(group.id);
+  const { tone, label, failed } = group.view;
+  return (
+    <motion.div className={styles.group} {...(entering ? MESSAGE_IN_ENTER : MESSAGE_IN_IDLE)}>
+      <button
+        type="button"
+        className={styles.line}
+        title={isOpen ? 'Hide tool calls' : 'Show tool calls'}
+        aria-expanded={isOpen}
+        onClick={toggle}
+      >
+        <StatusDot tone={tone} />
+        <span className={styles.label}>{label}</span>
+        {failed > 0 && <span className={styles.failed}>· {failed} failed</span>}
+        <DisclosureChevron open={isOpen} />
+      </button>
+      <CardMount show={isOpen} k={group.id}>
+        <ToolActivityList group={group} showThinking={showThinking} />
+      </CardMount>
+    </motion.div>
+  );
+});

@@ -1,0 +1,107 @@
+import { ChevronRight } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { IconButton } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { CopyButton } from '../../foundation/kit/copy-button.tsx';
+import { type DotTone, StatusDot } from '../../foundation/kit/labels.tsx';
+import styles from './tool-card.module.css';
+
+/** More than one line can show. A command may carry a whole file, and the browser would measure all of it. */
+const ARG_DRAWN_MAX = 400;
+
+export const DisclosureChevron = ({ open = false }: { open?: boolean }) => (
+  <ChevronRight size={12} className={classes(styles.chevron, open && styles.open)} aria-hidden="true" />
+);
+
+interface ToolCardProps {
+  /** Without one the card has no dot. */
+  tone?: Extract<DotTone, 'running' | 'ok' | 'error' | 'warn'>;
+  name: string;
+  arg?: string | null;
+  /** The argument is words, not a command or a path. */
+  inWords?: boolean;
+  /** A link, in the argument's place. */
+  argPath?: ReactNode;
+  meta?: ReactNode;
+  copyText?: string;
+  expanded?: boolean;
+  onToggle?: () => void;
+  children?: ReactNode;
+}
+
+/** The frame of whatever an agent did: one line that says what it was, and below it what came of it. */
+export function ToolCard({
+  tone,
+  name,
+  arg,
+  inWords,
+  argPath,
+  meta,
+  copyText,
+  expanded = false,
+  onToggle,
+  children,
+}: ToolCardProps) {
+  const summary = (
+    <>
+      {tone && <StatusDot tone={tone} />}
+      <b className={styles.name}>{name}</b>
+      {argPath ? (
+        <span className={styles.arg}>{argPath}</span>
+      ) : (
+        <span className={classes(styles.arg, inWords && styles.words)} title={arg ?? undefined}>
+          {arg?.slice(0, ARG_DRAWN_MAX)}
+        </span>
+      )}
+      {meta && <span className={styles.meta}>{meta}</span>}
+    </>
+  );
+  const copy = copyText && <CopyButton text={copyText} className={styles.action} />;
+  const chevron = <DisclosureChevron open={expanded} />;
+
+  if (argPath) {
+    // A link can't lie in a button, so the whole line takes the click; the keyboard has the chevron's button.
+    const line = onToggle && { onClick: onToggle };
+    return (
+      <div className={styles.card}>
+        <div className={classes(styles.header, onToggle && styles.live)} {...line}>
+          {summary}
+          {copy}
+          {onToggle && (
+            <IconButton
+              label="Show details"
+              title={expanded ? 'Hide details' : 'Show details'}
+              ariaExpanded={expanded}
+              icon={chevron}
+              hook={styles.action}
+            />
+          )}
+        </div>
+        {children}
+      </div>
+    );
+  }
+  return (
+    <div className={styles.card}>
+      <div className={styles.header}>
+        {onToggle ? (
+          <button type="button" className={styles.summary} aria-expanded={expanded} onClick={onToggle}>
+            {summary}
+          </button>
+        ) : (
+          <div className={styles.summary}>{summary}</div>
+        )}
+        {copy}
+        {onToggle && (
+          <IconButton
+            label={expanded ? 'Collapse' : 'Expand'}
+            icon={chevron}
+            hook={styles.action}
+            onClick={onToggle}
+          />
+        )}
+      </div>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,274 @@
+/** The desktop shell with a tiny page and a tiny host of this test's own. */
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Frame, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { DesktopShell, ShellWindow } from '../../src/desktop/api.ts';
+import { createDesktopShell } from '../../src/desktop/index.ts';
+import type { BreloPreload } from '../../src/shared/bridge.ts';
+import { attach, type Client, createHome, dist, type Home, startClient } from '../support/desktop.ts';
+
+declare const __breloPreload: BreloPreload;
+declare const heard: unknown[];
+
+function writePage({ folder }: Home, body: string): string {
+  const page = join(folder, 'page');
+  mkdirSync(page);
+  writeFileSync(join(page, 'index.html'), `<!doctype html><title>Probe</title>${body}`);
+  return page;
+}
+
+const windowOptions = { page: 'index.html', title: 'Probe', background: '#0B1020', width: 900, height: 700 };
+
+describe('a window', () => {
+  const home = createHome();
+  const servers: Server[] = [];
+  let shell: DesktopShell;
+  let main: ShellWindow;
+  let page: Page;
+  let other: string;
+  let box: string;
+
+  async function serve(answer: RequestListener): Promise<string> {
+    const server = createServer(answer);
+    servers.push(server);
+    await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  }
+
+  beforeAll(async () => {
+    other = await serve((_request, reply) =>
+      reply.setHeader('content-type', 'text/html').end('another page'),
+    );
+    // Knows nothing of cross-origin requests, and one of its headers would even forbid them.
+    box = await serve((request, reply) => {
+      let length = 0;
+      request.on('data', (part: Buffer) => (length += part.length));
+      request.on('end', () => {
+        reply.writeHead(request.method === 'OPTIONS' ? 405 : 200, {
+          'access-control-allow-origin': 'https://example.com',
+          'x-length': length,
+        });
+        reply.end(request.headers.authorization);
+      });
+    });
+    shell = createDesktopShell({
+      pageFolder: writePage(
+        home,
+        `<script>heard = []; __breloPreload.onScreenshotDetected(event => heard.push(event))</script>
+        <a href="https://example.com/new" target="_blank">new</a> <a href="${other}">here</a> <input type="file">
+        <iframe name="foreign" src="${other}"></iframe> <iframe name="inline" srcdoc="inline"></iframe>
+        <iframe name="sandboxed" sandbox="allow-scripts" srcdoc="sandboxed"></iframe>`,
+      ),
+      scriptFolder: join(dist, 'host'),
+      packaged: false,
+      version: '0.0.0',
+      env: home.env,
+    });
+    shell.configure({ userDataDir: 'probe', appName: 'Probe', appId: 'test.probe' });
+    await shell.start();
+    shell.handle('plugins:set-enabled', (_from, value) => ({ given: value }));
+    shell.handle('shell:open-external', (_from, url) => shell.openExternal(url as string));
+    shell.handle('fs:read-local-file', (_from, path) => {
+      if (path !== '/picture') throw new Error(`${path} is missing`);
+      return new Uint8Array([0, 127, 255]);
+    });
+    main = await shell.openWindow(windowOptions);
+    page = await attach(home);
+  });
+
+  afterAll(async () => {
+    await shell?.quit();
+    for (const server of servers) server.close();
+    home.remove();
+  });
+
+  test('answers its page, with bytes as bytes and failures in the host’s own words', async () => {
+    const answers = await page.evaluate(async () => {
+      const { pluginsSetEnabled, readLocalFile, clientVersion } = __breloPreload;
+      const messageOf = (question: Promise<unknown>) => question.catch((error: Error) => error.message);
+      const bytes = await readLocalFile('/picture');
+      return [
+        await pluginsSetEnabled(true),
+        bytes instanceof Uint8Array && [...bytes],
+        await messageOf(readLocalFile('/nothing')),
+        await messageOf(clientVersion()),
+      ];
+    });
+    expect(answers).toEqual([
+      { given: true },
+      [0, 127, 255],
+      '/nothing is missing',
+      'Nothing answers "client:version"',
+    ]);
+  });
+
+  test('tells its page what the host has to say, and knows where a picked file lies', async () => {
+    main.send('screenshot:detected', { source: 'clipboard' });
+    await expect.poll(() => page.evaluate(() => heard)).toEqual([{ source: 'clipboard' }]);
+
+    const file = join(home.folder, 'page', 'index.html');
+    await page.setInputFiles('input', file);
+    const pathOfPicked = () =>
+      __breloPreload.getPathForFile(document.querySelector<HTMLInputElement>('input')?.files?.[0]);
+    await expect.poll(() => page.evaluate(pathOfPicked)).toBe(file);
+    expect(await page.evaluate(() => __breloPreload.getPathForFile(new File([], 'made.txt')))).toBe('');
+  });
+
+  /** The names under which a page could find the host. */
+  const traces = (place: Page | Frame) =>
+    place.evaluate(() => Object.getOwnPropertyNames(globalThis).filter(name => /brelo/i.test(name)));
+
+  test('has a bridge for its own page only', async () => {
+    expect(await traces(page)).toEqual(['__breloPreload']);
+    for (const name of ['foreign', 'inline', 'sandboxed']) {
+      expect(await traces(page.frame({ name })!), name).toEqual([]);
+    }
+    await page.route('http://elsewhere.test/', route =>
+      route.fulfill({ contentType: 'text/html', body: 'hi' }),
+    );
+    await page.goto('http://elsewhere.test/');
+    expect(await traces(page)).toEqual([]);
+    await page.goto('http://localhost:1/index.html');
+    expect(await traces(page)).toEqual(['__breloPreload']);
+  });
+
+  test('keeps its page and sends links to the user’s browser', async () => {
+    await page.click('text=here');
+    await expect(page.goto(other)).rejects.toThrow('ERR_ABORTED');
+    await page.click('text=new');
+    await page.evaluate(() => {
+      window.open('https://example.com/opened');
+      window.open('file:///etc/passwd');
+    });
+    // Past the page's own guard, as a frame would do it.
+    await page.evaluate(() => {
+      const inline = document.querySelector<HTMLIFrameElement>('[name=inline]')?.contentWindow;
+      inline?.open('https://example.com/framed');
+    });
+    await expect
+      .poll(() => home.opened().sort())
+      .toEqual(['framed', 'new', 'opened'].map(name => `https://example.com/${name}`));
+    expect(page.context().pages()).toEqual([page]);
+    expect(page.url()).toBe('http://localhost:1/index.html');
+  });
+
+  test('lets its page call the one allowed server, whatever headers that sends', async () => {
+    const call = (place: Page | Frame, path = '/rpc/config') =>
+      place.evaluate(async url => {
+        const request = { method: 'POST', headers: { authorization: 'Bearer x' }, body: new Uint8Array(3e6) };
+        const reply = await fetch(url, request).catch(() => null);
+        return reply && [await reply.text(), reply.headers.get('x-length')];
+      }, `${box}${path}`);
+    /** What the host allows holds as soon as the page has heard from it again. */
+    const allow = (url: string | null) => {
+      shell.allowServer(url);
+      return page.evaluate(() => __breloPreload.pluginsSetEnabled(true));
+    };
+    expect(await call(page)).toBeNull();
+    await allow(other);
+    expect(await call(page)).toBeNull();
+    await allow(`${box}/`);
+    expect(await call(page)).toEqual(['Bearer x', '3000000']);
+    expect(await call(page, '/api/upload')).toEqual(['Bearer x', '3000000']);
+    expect(await call(page.frame({ name: 'sandboxed' })!)).toBeNull();
+    await allow(null);
+    expect(await call(page)).toBeNull();
+  });
+
+  test('reads and writes the clipboard', async () => {
+    await shell.clipboard.writeText('copied');
+    expect(await shell.clipboard.readText()).toBe('copied');
+    expect(await shell.clipboard.readImage()).toBeNull();
+    await page.evaluate(async () => {
+      const picture = await new OffscreenCanvas(2, 3).convertToBlob();
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]);
+    });
+    const image = await shell.clipboard.readImage();
+    expect(Buffer.from(image!).subarray(1, 4).toString()).toBe('PNG');
+  });
+
+  test('opens beside others, where it is told, and says where it is moved', async () => {
+    const bounds = { x: 40, y: 50, width: 380, height: 560 };
+    const second = await shell.openWindow({ ...windowOptions, title: 'Second', bounds });
+    expect(await second.bounds()).toEqual(bounds);
+    await second.close();
+    expect(shell.windows()).toEqual([main]);
+  });
+
+  test('starts afresh when its page crashes', async () => {
+    const loaded = new Promise<void>(resolve => main.onLoaded(resolve));
+    const session = await page.context().newCDPSession(page);
+    session.send('Page.crash').catch(() => {});
+    await loaded;
+    expect(main.loading).toBe(false);
+  });
+});
+
+describe.skipIf(process.platform !== 'linux')('a client', () => {
+  const home = createHome();
+  const folder = writePage(home, 'hello');
+  const start = (env: NodeJS.ProcessEnv = home.env, ...args: string[]) =>
+    startClient({ ...home, env }, 'probe/probe-host.js', folder, ...args);
+  let client: Client;
+  afterAll(() => home.remove());
+
+  /** Every process that names this client's folder: the host, and its browser with all its parts. */
+  const processes = () =>
+    readdirSync('/proc').filter(pid => readIfThere(`/proc/${pid}/cmdline`).includes(home.folder));
+
+  function listeningPorts(): string[] {
+    const sockets = processes().flatMap(pid =>
+      readdirSync(`/proc/${pid}/fd`).map(fd => readIfThere(`/proc/${pid}/fd/${fd}`, readlinkSync)),
+    );
+    return ['tcp', 'tcp6'].flatMap(protocol =>
+      readFileSync(`/proc/net/${protocol}`, 'utf8')
+        .split('\n')
+        .map(line => line.trim().split(/\s+/))
+        // The fourth column says "listening", the tenth names the socket.
+        .filter(columns => columns[3] === '0A' && sockets.includes(`socket:[${columns[9]}]`))
+        .map(columns => `${protocol} ${columns[1]}`),
+    );
+  }
+
+  test('listens on no port', async () => {
+    client = start({ ...home.env, BRELO_BROWSER_FLAGS: '' });
+    await expect.poll(client.output).toContain('loaded');
+    expect(listeningPorts()).toEqual([]);
+  });
+
+  test('takes its browser along when it is killed, and starts again at once', async () => {
+    client.kill('SIGKILL');
+    client = start();
+    await expect.poll(client.output).toContain('loaded');
+    // Only the port that this test has asked for.
+    expect(listeningPorts()).toHaveLength(1);
+  });
+
+  test('gets the arguments of a second start, which ends', async () => {
+    const second = start(home.env, 'brelo://pair?code=1');
+    expect(await second.ended).toBe(0);
+    expect(second.output()).toBe('second\n');
+    expect(client.output()).toContain('given brelo://pair?code=1');
+  });
+
+  test('ends when its window is closed, with everything that it started', async () => {
+    const page = await attach(home);
+    await page.close();
+    expect(await client.ended).toBe(0);
+    await expect.poll(processes).toEqual([]);
+  });
+});
+
+function readIfThere(
+  path: string,
+  read: (path: string) => string = file => readFileSync(file, 'utf8'),
+): string {
+  try {
+    return read(path);
+  } catch {
+    return '';
+  }
+}

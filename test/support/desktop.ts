@@ -1,0 +1,98 @@
+/**
+ * Clients for tests: each in a home of its own and under a headless browser, so that they meet
+ * neither each other nor the user's own client.
+ */
+import { spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { vi } from 'vitest';
+
+export const dist = join(import.meta.dirname, '..', '..', 'dist');
+
+export interface Home {
+  folder: string;
+  env: NodeJS.ProcessEnv;
+  /** The addresses that went to the user's own browser. */
+  opened(): string[];
+  remove(): void;
+}
+
+export function createHome(): Home {
+  const folder = mkdtempSync(join(tmpdir(), 'brelo-test-'));
+  const opened = join(folder, 'opened');
+  const programs = join(folder, 'programs');
+  mkdirSync(programs);
+  writeFileSync(opened, '');
+  for (const [name, script] of [
+    ['xdg-open', `echo "$1" >> '${opened}'`],
+    ['xdg-mime', 'exit 0'],
+  ]) {
+    writeFileSync(join(programs, name!), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  }
+  const env = {
+    ...process.env,
+    HOME: folder,
+    XDG_CONFIG_HOME: folder,
+    XDG_DATA_HOME: join(folder, 'share'),
+    XDG_RUNTIME_DIR: folder,
+    DBUS_SESSION_BUS_ADDRESS: '',
+    PATH: `${programs}${delimiter}${process.env.PATH}`,
+    BRELO_HEADLESS: '1',
+    BRELO_BROWSER_FLAGS: '--remote-debugging-port=0',
+  };
+  return {
+    folder,
+    env,
+    opened: () => readFileSync(opened, 'utf8').split('\n').filter(Boolean),
+    // The browser's last processes may still be writing.
+    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }),
+  };
+}
+
+/** Gives the page that a home's client shows, for Playwright to drive. */
+export async function attach({ folder }: Home): Promise<Page> {
+  const address = await vi.waitFor(
+    () => {
+      for (const name of readdirSync(folder)) {
+        try {
+          const [port, path] = readFileSync(
+            join(folder, name, 'browser', 'DevToolsActivePort'),
+            'utf8',
+          ).split('\n');
+          return `ws://127.0.0.1:${port}${path}`;
+        } catch {}
+      }
+      throw new Error('No browser is running');
+    },
+    { timeout: 20_000, interval: 20 },
+  );
+  const browser = await chromium.connectOverCDP(address);
+  const page = browser.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('The browser shows no window');
+  await page.waitForURL('http://localhost:1/**');
+  return page;
+}
+
+export interface Client {
+  pid: number;
+  /** What it has printed so far. */
+  output(): string;
+  /** Its exit code, or the signal that ended it. */
+  ended: Promise<number | string | null>;
+  kill(signal?: NodeJS.Signals): void;
+}
+
+/** Starts a built program such as "host/main.js" as a process of its own. */
+export function startClient(home: Home, program: string, ...args: string[]): Client {
+  const child = spawn(process.execPath, [join(dist, program), ...args], { env: home.env });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (output += text));
+  return {
+    pid: child.pid!,
+    output: () => output,
+    ended: new Promise(resolve => child.on('exit', (code, signal) => resolve(code ?? signal))),
+    kill: signal => void child.kill(signal),
+  };
+}
