@@ -1,9 +1,11 @@
 // What must stay quick, with its figures and its limits. Arguments go to the runner: `npm run bench -- store`.
 // The page's libraries run as they do for the user, without their checks for developers.
 import { join } from 'node:path';
-import { ensurePackages, root, run } from './prepare.mjs';
+import { ensureBrowser, ensureBuilt, ensurePackages, root, run } from './prepare.mjs';
 
 ensurePackages();
+ensureBrowser();
+ensureBuilt();
 run(
   process.execPath,
   [

@@ -67,6 +67,17 @@ export interface QuestionPrompt {
   options: { label: string; description?: string }[];
 }
 
+/** What the agent means to do, once the user says yes. */
+export interface PlanProposal {
+  title: string;
+  text: string;
+  /** How many steps it has, and how many files it touches. */
+  steps?: number;
+  files?: number;
+  /** Where the plan is published. */
+  pageUrl?: string;
+}
+
 export interface QuestionRequest {
   id: string;
   /** The box's own id, which replies name. */
@@ -74,7 +85,8 @@ export interface QuestionRequest {
   sessionID: string;
   questions: QuestionPrompt[];
   tool?: { messageID?: string; callID?: string };
-  plan?: unknown;
+  /** The question is whether to carry this out. */
+  plan?: PlanProposal;
 }
 
 export interface ProviderModel {

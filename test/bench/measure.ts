@@ -12,6 +12,10 @@ export function measure(name: string, limitMs: number, step: () => void): void {
     step();
     if (round >= WARM_UP) times.push(performance.now() - start);
   }
+  judge(name, limitMs, times);
+}
+
+export function judge(name: string, limitMs: number, times: number[]): void {
   times.sort((a, b) => a - b);
   const at = (share: number): number => times[Math.floor(times.length * share)] ?? Number.NaN;
   const figures = `median ${at(0.5).toFixed(3)} ms, 95 of 100 within ${at(0.95).toFixed(3)} ms`;

@@ -16,9 +16,18 @@ export function models(core: BoxCore): Family {
           provider: provider.charAt(0).toUpperCase() + provider.slice(1),
           keys: state.models.filter(({ providerID }) => providerID === provider).map(keyOf),
         }));
-        const locked = state.models.filter(({ status }) => status === 'deprecated').map(keyOf);
+        const optedIn = state.config.optInModels ?? [];
+        const locked = state.models
+          .filter(({ status }) => status === 'deprecated')
+          .map(keyOf)
+          .filter(key => !optedIn.includes(key));
         const selectable = state.models.map(keyOf).filter(key => !locked.includes(key));
         return { groups, locked, selectable, delegateGroups: groups, recents: [] };
+      },
+      'models:opt-in': ({ keys }) => {
+        state.config.optInModels = [...(state.config.optInModels ?? []), ...keys];
+        core.send({ kind: 'models.updated', payload: {} });
+        return { ok: true, outcome: 'applied', message: `Enabled ${keys.join(', ')}` };
       },
       'model-prefs:get': () => state.modelPrefs,
       'model-prefs:set': ({ sessionId, selection, recents }) => {

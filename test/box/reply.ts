@@ -1,12 +1,12 @@
 /** Plays a script as one answer of the agent: the transcript grows, and the frames say so as it happens. */
 import { describeTruncation } from '../../src/renderer/rules/truncation.ts';
-import type { PermissionRequest, QuestionRequest } from '../../src/shared/chat.ts';
+import type { PermissionRequest, PlanProposal, QuestionRequest } from '../../src/shared/chat.ts';
 import type { ModelRef } from '../../src/shared/config.ts';
 import type { Message, Part, ToolPart, TruncationInfo } from '../../src/shared/transcript.ts';
 import type { Agents } from './agents.ts';
 import { tellContext } from './context.ts';
 import type { BoxCore } from './core.ts';
-import type { JobScript, Line, PlanProposal, Step, ToolCall } from './script.ts';
+import type { JobScript, Line, Step, ToolCall } from './script.ts';
 import { changeInbox, deliver, isSteering, setRunning, tellAsks, tellRuns } from './session.ts';
 import type { Ask, ChatSession, PermissionAnswer, QuestionAnswer } from './state.ts';
 

@@ -1,6 +1,6 @@
 /** The small language in which a scripted agent's turn is written: a list of steps. */
 import type { ProgressRecord } from '../../src/shared/box-services.ts';
-import type { QuestionPrompt } from '../../src/shared/chat.ts';
+import type { PlanProposal, QuestionPrompt } from '../../src/shared/chat.ts';
 import type { TodoItem, TruncationInfo } from '../../src/shared/transcript.ts';
 
 /** A text, or one that takes up what the user last answered. */
@@ -19,14 +19,6 @@ export interface ToolCall {
   needs?: { permission: string; always?: string[] };
   /** What comes instead of all later steps when the user says no; without it the turn just goes on. */
   refused?: Step[];
-}
-
-export interface PlanProposal {
-  title: string;
-  text: string;
-  steps?: number;
-  files?: number;
-  pageUrl?: string;
 }
 
 export interface JobScript {

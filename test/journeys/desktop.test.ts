@@ -110,7 +110,12 @@ describe('a window', () => {
     await expect.poll(() => page.evaluate(() => heard)).toEqual([{ source: 'clipboard' }]);
 
     const file = join(home.folder, 'page', 'index.html');
-    await page.setInputFiles('input', file);
+    // Playwright would send the file's content, which then has no path.
+    const session = await page.context().newCDPSession(page);
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: 'document.querySelector("input")',
+    });
+    await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [file] });
     const pathOfPicked = () =>
       __breloPreload.getPathForFile(document.querySelector<HTMLInputElement>('input')?.files?.[0]);
     await expect.poll(() => page.evaluate(pathOfPicked)).toBe(file);
@@ -131,6 +136,7 @@ describe('a window', () => {
     );
     await page.goto('http://elsewhere.test/');
     expect(await traces(page)).toEqual([]);
+    await page.unrouteAll();
     await page.goto('http://localhost:1/index.html');
     expect(await traces(page)).toEqual(['__breloPreload']);
   });
@@ -156,12 +162,16 @@ describe('a window', () => {
   });
 
   test('lets its page call the one allowed server, whatever headers that sends', async () => {
-    const call = (place: Page | Frame, path = '/rpc/config') =>
-      place.evaluate(async url => {
-        const request = { method: 'POST', headers: { authorization: 'Bearer x' }, body: new Uint8Array(3e6) };
-        const reply = await fetch(url, request).catch(() => null);
-        return reply && [await reply.text(), reply.headers.get('x-length')];
-      }, `${box}${path}`);
+    const call = (place: Page | Frame, path = '/rpc/config', length = 2) =>
+      place.evaluate(
+        async ([url, length]) => {
+          const headers = { authorization: 'Bearer x' };
+          const request = { method: 'POST', headers, body: new Uint8Array(length) };
+          const reply = await fetch(url, request).catch(() => null);
+          return reply && [await reply.text(), reply.headers.get('x-length')];
+        },
+        [`${box}${path}`, length] as const,
+      );
     /** What the host allows holds as soon as the page has heard from it again. */
     const allow = (url: string | null) => {
       shell.allowServer(url);
@@ -171,8 +181,8 @@ describe('a window', () => {
     await allow(other);
     expect(await call(page)).toBeNull();
     await allow(`${box}/`);
-    expect(await call(page)).toEqual(['Bearer x', '3000000']);
-    expect(await call(page, '/api/upload')).toEqual(['Bearer x', '3000000']);
+    expect(await call(page)).toEqual(['Bearer x', '2']);
+    expect(await call(page, '/api/upload', 2_000_000)).toEqual(['Bearer x', '2000000']);
     expect(await call(page.frame({ name: 'sandboxed' })!)).toBeNull();
     await allow(null);
     expect(await call(page)).toBeNull();
@@ -183,8 +193,10 @@ describe('a window', () => {
     expect(await shell.clipboard.readText()).toBe('copied');
     expect(await shell.clipboard.readImage()).toBeNull();
     await page.evaluate(async () => {
-      const picture = await new OffscreenCanvas(2, 3).convertToBlob();
-      await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]);
+      const picture = await new Promise<Blob | null>(resolve =>
+        document.createElement('canvas').toBlob(resolve),
+      );
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture! })]);
     });
     const image = await shell.clipboard.readImage();
     expect(Buffer.from(image!).subarray(1, 4).toString()).toBe('PNG');

@@ -1,6 +1,36 @@
+/** One session's conversation: joins its transcript, the cards, and the composer that it is steered from. */
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useStore as useStoreOf } from 'zustand';
 import type { ModelRef } from '../../shared/config.ts';
+import { Composer } from '../composer/composer.tsx';
+import { useComposerController } from '../composer/controller.ts';
+import { useActiveModel } from '../composer/model-choice.ts';
+import { Button } from '../foundation/kit/buttons.tsx';
+import { BreloLoader } from '../foundation/kit/progress.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { SessionHeader } from '../header/session-header.tsx';
+import { useCatchUp } from '../stream/catch-up.ts';
+import { CatchUpPill } from '../stream/catch-up-pill.tsx';
+import { useSseBus } from '../stream/session-stream.ts';
+import { type TranscriptState, useTranscriptState } from '../stream/transcript.ts';
+import { useLive } from '../stream/use-live.ts';
+import { ChatCards } from './cards/chat-cards.tsx';
+import { ReadOnlyJobBar } from './cards/job-bar.tsx';
+import styles from './chat-panel.module.css';
+import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
+import { DropZone } from './drop-zone.tsx';
+import { useBranch, useContextFigures, useJobView, useProgress } from './feeds.ts';
+import {
+  useActivation,
+  useAutoSubmit,
+  useComposerEvents,
+  useSeedPrompt,
+  useThinkingKey,
+} from './panel-effects.ts';
+import { PendingCard, usePendingItems } from './pending-card.tsx';
+import { Sender } from './send.ts';
 
 export interface ChatPanelProps {
   sessionId: string;
@@ -21,5 +51,146 @@ export interface ChatPanelProps {
   unregisterModelControl: (sessionId: string) => void;
 }
 
-/** One session's conversation. */
-export const ChatPanel = (_props: ChatPanelProps) => null;
+export function ChatPanel(props: ChatPanelProps) {
+  const { sessionId, isActive, cwd, tmuxSession, windowIndex } = props;
+  const transcript = useTranscriptState({ sessionId, isActive });
+  const composer = useComposerController({
+    transcript,
+    historyScope: { tmuxSession, windowIndex },
+    uploadProjectName: tmuxSession,
+    cwd,
+    configDefaultModel: useStore(state => state.defaultModel),
+    onQueuePop: () => sender.pending.editLast(),
+  });
+  const stream = useSseBus({ transcript, setPlanOn: composer.setPlanOn });
+  const parts = useMemo(() => ({ transcript, stream, composer }), [transcript, stream, composer]);
+  const sender = useMemo(() => new Sender(parts), [parts]);
+  useEffect(() => sender.start(), [sender]);
+
+  const sendRef = useRef(sender.submit);
+  const hasDraftRef = useRef(sender.hasDraft);
+  const catchUp = useCatchUp({ isActive, transcript, stream, sendRef, hasDraftRef });
+  const running = useLive(stream.store, fields => fields.running);
+  const pending = usePendingItems(parts, sender);
+  const progress = useProgress(sessionId);
+  const job = useJobView(sessionId);
+  const loadError = useLive(transcript.store, fields => fields.transcriptLoadError);
+  const isLoaded = useLive(transcript.store, ({ messages }) => messages !== null);
+  const { actions } = sender;
+  const dirtyWorktree = useStoreOf(actions.store, fields => fields.dirtyWorktree);
+  const sendBusy = useStoreOf(sender.store, fields => fields.sendBusy);
+
+  const branch = useBranch(stream, cwd, isActive);
+  const figures = useContextFigures(stream, useActiveModel(composer.model));
+  const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
+
+  const [, setThinking] = useState(false);
+  useThinkingKey(() => setThinking(shown => !shown));
+  useActivation(parts, isActive, isLoaded);
+  const { registerModelControl, unregisterModelControl } = props;
+  useEffect(() => {
+    registerModelControl(sessionId, composer.model.selectModel);
+    return () => unregisterModelControl(sessionId);
+  }, [sessionId, composer, registerModelControl, unregisterModelControl]);
+  useAutoSubmit(props.autoSubmit, composer, sender);
+  useSeedPrompt(props.seedPrompt, composer);
+  useComposerEvents(sessionId, composer, sender);
+
+  const pendingCard = useMemo(
+    () =>
+      pending.length > 0 ? <PendingCard items={pending} running={running} pending={sender.pending} /> : null,
+    [pending, running, sender],
+  );
+
+  if (loadError) return <LoadFailure error={loadError} onRetry={() => void transcript.load()} />;
+  if (!isLoaded) return <Connecting />;
+  return (
+    <DropZone onFiles={composer.addDroppedFiles}>
+      <DirtyWorktreeDialog
+        question={dirtyWorktree}
+        onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}
+        onCancel={actions.dismissQuestion}
+      />
+      <SessionHeader
+        sessionId={sessionId}
+        branch={branch}
+        breadcrumb={props.projectName ? { project: props.projectName, window: props.winName } : null}
+        {...figures}
+        hasSession={tmuxSession !== null && windowIndex !== null}
+        mode={props.mode}
+        onModeChange={props.onModeChange}
+        availableLaunchers={props.availableLaunchers}
+        onFork={() => void actions.fork()}
+        onCompact={() => void actions.compact()}
+        onClear={() => void actions.clear()}
+        onDelete={() => void actions.remove()}
+        artifactsOpen={props.artifactsOpen}
+        onToggleArtifacts={props.onToggleArtifacts}
+        hiddenStatusItems={hiddenStatusItems}
+      />
+      <div className={styles.transcript}>
+        <PlainTranscript transcript={transcript} />
+        {catchUp.pill && (
+          <div className={styles.float}>
+            <CatchUpPill {...catchUp.pill} />
+          </div>
+        )}
+      </div>
+      <ChatCards
+        parts={parts}
+        sender={sender}
+        isActive={isActive}
+        viewOnly={job.view !== null}
+        progress={progress}
+        pending={pendingCard}
+      />
+      {job.view ? (
+        <ReadOnlyJobBar view={job.view} error={job.error} onGoToParent={job.goToParent} onStop={job.stop} />
+      ) : (
+        <Composer
+          composer={composer}
+          isActive={isActive}
+          running={running}
+          submit={catchUp.submit}
+          onSubmitAfterTurn={catchUp.submitAfterTurn}
+          abort={sender.abort}
+          sendBusy={sendBusy}
+          sendHeld={catchUp.sendHeld}
+          onCancelHeldSend={catchUp.cancelHold}
+          takesCommands
+        />
+      )}
+    </DropZone>
+  );
+}
+
+/** Until the transcript's own rows are there. */
+function PlainTranscript({ transcript }: { transcript: TranscriptState }) {
+  const messages = useLive(transcript.store, fields => fields.messages);
+  return (
+    <div style={{ height: '100%', overflow: 'auto', whiteSpace: 'pre-wrap' }}>
+      {messages?.map(({ info, parts }) => (
+        <p key={info.id}>
+          {info.role}: {parts.map(part => ('text' in part ? part.text : `[${part.type}]`)).join('\n')}
+        </p>
+      ))}
+    </div>
+  );
+}
+
+const LoadFailure = ({ error, onRetry }: { error: string; onRetry: () => void }) => (
+  <div className={styles.centre}>
+    <h2>Couldn't load session</h2>
+    <p>{error}</p>
+    <Button tone="default" onClick={onRetry}>
+      Retry
+    </Button>
+  </div>
+);
+
+const Connecting = () => (
+  <div className={styles.centre}>
+    <BreloLoader size="screen" label="Connecting to session" />
+    <p>Connecting to session…</p>
+  </div>
+);

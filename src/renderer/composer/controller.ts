@@ -24,6 +24,7 @@ import { type ModelChoice, useModelChoice } from './model-choice.ts';
 import {
   type AgentMention,
   detectTypeaheadTrigger,
+  selectedRow,
   type TypeaheadRow,
   type TypeaheadState,
   typeaheadRows,
@@ -178,6 +179,12 @@ export class ComposerController {
 
   closeTypeahead(): void {
     this.store.setState({ typeahead: null });
+  }
+
+  confirmTypeahead(): void {
+    const { typeahead } = this.fields;
+    const row = typeahead && selectedRow(typeahead, this.typeaheadRows);
+    if (row) this.applyTypeahead(row);
   }
 
   applyTypeahead({ kind, key, primary }: TypeaheadRow): void {

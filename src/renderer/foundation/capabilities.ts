@@ -71,11 +71,16 @@ export function resetBoxCapabilities(): void {
 }
 
 /** Null until the box has told. */
+export function boxCapability(
+  capability: Capability,
+  { boxCapabilities: { loadedOnce, ids } }: StoreFields = useStore.getState(),
+): boolean | null {
+  return loadedOnce ? ids.includes(capability) : null;
+}
+
 export function useBoxCapability(capability: Capability): boolean | null {
   const isReachable = useStore(canAsk);
-  const answer = useStore(({ boxCapabilities: { loadedOnce, ids } }) =>
-    loadedOnce ? ids.includes(capability) : null,
-  );
+  const answer = useStore(state => boxCapability(capability, state));
   useEffect(() => {
     if (isReachable) void refreshBoxCapabilities();
   }, [isReachable]);

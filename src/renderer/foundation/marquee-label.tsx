@@ -15,6 +15,11 @@ const sizes =
         for (const { target } of entries) measures.get(target)?.();
       });
 
+// Another font has other widths, while the labels keep theirs.
+document.fonts?.addEventListener('loadingdone', () => {
+  for (const measure of measures.values()) measure();
+});
+
 function onResize(element: Element, measure: () => void): () => void {
   measures.set(element, measure);
   sizes?.observe(element);

@@ -12,14 +12,12 @@ afterEach(() => void delete page.api);
 const settled = () => new Promise(resolve => setTimeout(resolve));
 const models = [{ providerID: 'a', id: 'm', name: 'M' }];
 
-test('a half that fails keeps what was known, and one load runs at a time', async () => {
+test('a half that fails keeps what was known', async () => {
   const opencodeModels = vi.fn().mockResolvedValueOnce(models).mockRejectedValue(new Error('offline'));
   const opencodeDefaultModel = vi.fn().mockResolvedValue(null);
   page.api = { opencodeModels, opencodeDefaultModel };
   catalog.refreshModelCatalog();
-  catalog.refreshModelCatalog();
   await settled();
-  expect(opencodeModels).toHaveBeenCalledTimes(1);
   expect(catalog.modelCatalog()).toEqual({ models, defaultModel: null });
 
   const defaultModel = { providerID: 'a', modelID: 'm' };
@@ -27,6 +25,22 @@ test('a half that fails keeps what was known, and one load runs at a time', asyn
   catalog.refreshModelCatalog();
   await settled();
   expect(catalog.modelCatalog()).toEqual({ models, defaultModel });
+});
+
+test('changes that are told while a load runs cause one more, after it', async () => {
+  const replies: ((models: unknown) => void)[] = [];
+  const opencodeModels = () => new Promise(resolve => replies.push(resolve));
+  page.api = { opencodeModels, opencodeDefaultModel: async () => null };
+  for (let notice = 0; notice < 3; notice++) catalog.refreshModelCatalog();
+  await settled();
+  expect(replies).toHaveLength(1);
+
+  replies[0]!([]);
+  await settled();
+  replies[1]!(models);
+  await settled();
+  expect(replies).toHaveLength(2);
+  expect(catalog.modelCatalog().models).toEqual(models);
 });
 
 test('without a box there is nothing to load', async () => {

@@ -1,5 +1,6 @@
 /** The chat engine's models and its default one: read once for the whole page, and again when they may have changed. */
-import { useEffect, useSyncExternalStore } from 'react';
+import { useEffect } from 'react';
+import { create } from 'zustand';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { sharedRead } from '../rules/shared-read.ts';
@@ -14,9 +15,8 @@ export interface ModelCatalogSnapshot {
 /** Whoever starts to read the list when it is older than this has it read again. */
 const STALE_MS = 5 * 60_000;
 
-let cache: ModelCatalogSnapshot = { models: null, defaultModel: null };
+const useCatalog = create<ModelCatalogSnapshot>(() => ({ models: null, defaultModel: null }));
 let fetchedAt = 0;
-const listeners = new Set<() => void>();
 
 const catalog = sharedRead(async () => {
   const { opencodeModels, opencodeDefaultModel } = installedApi();
@@ -24,11 +24,10 @@ const catalog = sharedRead(async () => {
   const [models, defaultModel] = await Promise.allSettled([opencodeModels(), opencodeDefaultModel()]);
   if (models.status === 'rejected' && defaultModel.status === 'rejected') return;
   fetchedAt = Date.now();
-  cache = {
-    models: models.status === 'fulfilled' ? models.value : cache.models,
-    defaultModel: defaultModel.status === 'fulfilled' ? defaultModel.value : cache.defaultModel,
-  };
-  for (const listener of listeners) listener();
+  useCatalog.setState({
+    ...(models.status === 'fulfilled' && { models: models.value }),
+    ...(defaultModel.status === 'fulfilled' && { defaultModel: defaultModel.value }),
+  });
 });
 
 /** To be called when the box's models may have changed. */
@@ -37,16 +36,11 @@ export function refreshModelCatalog(): void {
   void catalog.refresh();
 }
 
-export const modelCatalog = (): ModelCatalogSnapshot => cache;
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const modelCatalog = useCatalog.getState;
 
 export function useModelCatalog(): ModelCatalogSnapshot {
   useEffect(() => {
-    if (cache.models === null || Date.now() - fetchedAt > STALE_MS) void catalog.ensure();
+    if (modelCatalog().models === null || Date.now() - fetchedAt > STALE_MS) void catalog.ensure();
   }, []);
-  return useSyncExternalStore(subscribe, modelCatalog);
+  return useCatalog();
 }

@@ -1,5 +1,5 @@
 import type { RefObject } from 'react';
-import { Dropdown, MenuOption } from '../foundation/kit/menu.tsx';
+import { Dropdown, MenuOption, useMenuFocus } from '../foundation/kit/menu.tsx';
 import { titleCase } from '../rules/format.ts';
 
 const HINTS: Record<string, string | undefined> = {
@@ -30,6 +30,7 @@ export function EffortMenu({ anchorRef, variants, selected, onSelect, onClose }:
       align="end"
       width="narrow"
       role="listbox"
+      {...useMenuFocus()}
     >
       <MenuOption selected={!selected} label="Default" sub="Let the model decide" onSelect={pick(null)} />
       {variants.map(({ id }) => (

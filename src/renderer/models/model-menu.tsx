@@ -4,7 +4,6 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, 
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { BUILT } from '../foundation/built.ts';
-import { Button } from '../foundation/kit/buttons.tsx';
 import { Kbd, Tag } from '../foundation/kit/labels.tsx';
 import { Dropdown, MenuHeading, MenuItem, MenuOption } from '../foundation/kit/menu.tsx';
 import { raisePageEvent } from '../foundation/page-events.ts';
@@ -240,14 +239,13 @@ const LockedModel = ({ model, onEnable }: LockedModelProps) => (
     <span>{model.name}</span>
     <Tag size="sm">deprecated</Tag>
     {onEnable && (
-      <Button
-        tone="ghost"
-        size="sm"
+      <button
+        type="button"
         title={`Enable ${model.name} despite deprecation`}
         onClick={() => onEnable(modelKey(model))}
       >
         Enable deprecated
-      </Button>
+      </button>
     )}
   </div>
 );

@@ -27,8 +27,6 @@ export interface ModelPickerProps {
   modelOverride: ModelSelection | null;
   defaultModel: ModelRef | null;
   onOptInModel?: (key: string) => void;
-  /** The model menu is about to open. */
-  onOpen?: () => void;
   onSelect: (selection: ModelSelection | null) => void;
   /** A short name in place of the model's own. */
   labelOverride?: string | null;
@@ -51,7 +49,6 @@ export function ModelPicker({
   modelOverride,
   defaultModel,
   onOptInModel,
-  onOpen,
   onSelect,
   labelOverride,
   auto = false,
@@ -82,10 +79,7 @@ export function ModelPicker({
     : 'This model has no effort / variant setting';
 
   const close = () => setOpen(null);
-  const toggleModels = () => {
-    if (open !== 'models') onOpen?.();
-    setOpen(open === 'models' ? null : 'models');
-  };
+  const toggleModels = () => setOpen(open === 'models' ? null : 'models');
   const toggleEfforts = () => {
     if (variants.length) setOpen(open === 'efforts' ? null : 'efforts');
   };

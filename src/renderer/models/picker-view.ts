@@ -1,5 +1,6 @@
 /** The models to pick from: in the box's groups, or by provider until it has told them, or if it can't. */
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo } from 'react';
+import { create } from 'zustand';
 import type { ModelsPickerResult, ProviderModel } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
 import { isUnknownChannelError } from '../rules/connection.ts';
@@ -63,27 +64,27 @@ export function buildPickerView(
   };
 }
 
-type Answer = { picker?: ModelsPickerResult | null; unsupported?: boolean };
+/** The box's latest answer, for every menu of the page. */
+const useAnswer = create<{ picker?: ModelsPickerResult | null; unsupported?: boolean }>(() => ({}));
+let subscribed = false;
+
+const picker = sharedRead(async () => {
+  const { modelsPicker, onModelsUpdated, onModelPrefsUpdated } = installedApi();
+  if (!modelsPicker) return;
+  if (!subscribed) {
+    subscribed = true;
+    onModelsUpdated?.(picker.refresh);
+    onModelPrefsUpdated?.(picker.refresh);
+  }
+  try {
+    useAnswer.setState({ picker: await modelsPicker(), unsupported: false });
+  } catch (error) {
+    if (isUnknownChannelError(messageOf(error))) useAnswer.setState({ picker: null, unsupported: true });
+  }
+});
 
 export function useModelsPicker(models: readonly ProviderModel[] | null): PickerView {
-  const [{ picker, unsupported }, setAnswer] = useState<Answer>({});
-  useEffect(() => {
-    let mounted = true;
-    const answer = (next: Answer) => mounted && setAnswer(next);
-    const { refresh } = sharedRead(async () => {
-      try {
-        answer({ picker: await installedApi().modelsPicker?.() });
-      } catch (error) {
-        if (isUnknownChannelError(messageOf(error))) answer({ unsupported: true });
-      }
-    });
-    void refresh();
-    const { onModelsUpdated, onModelPrefsUpdated } = installedApi();
-    const stops = [onModelsUpdated?.(refresh), onModelPrefsUpdated?.(refresh)];
-    return () => {
-      mounted = false;
-      for (const stop of stops) stop?.();
-    };
-  }, []);
-  return useMemo(() => buildPickerView(models, picker, unsupported), [models, picker, unsupported]);
+  useEffect(() => void picker.ensure(), []);
+  const answer = useAnswer();
+  return useMemo(() => buildPickerView(models, answer.picker, answer.unsupported), [models, answer]);
 }

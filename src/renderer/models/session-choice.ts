@@ -1,6 +1,6 @@
 /** Which model a chat session uses: the box keeps a named one, this device whether the router picks. */
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { InstalledApi } from '../../shared/api.ts';
+import { useEffect, useMemo } from 'react';
+import { create } from 'zustand';
 import type { ModelSelection } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
 import { readText, writeText } from '../foundation/page-storage.ts';
@@ -12,10 +12,8 @@ import { isNonEmptyText, recordOf } from '../rules/values.ts';
 type Selections = Readonly<Record<string, ModelSelection>>;
 
 /** What the box keeps, by session. */
-let selections: Selections = {};
-const listeners = new Set<() => void>();
-/** Another box brings another API object, and the old one's frames end. */
-let heard: InstalledApi | undefined;
+const useSelections = create<Selections>(() => ({}));
+let subscribed = false;
 
 /** What a record names, or null when it names no whole model. */
 export function sessionSelectionFromRecord(record: unknown): ModelSelection | null {
@@ -33,26 +31,20 @@ function readSelections(sessions: unknown): Selections {
 }
 
 const boxPrefs = sharedRead(async () => {
-  const api = installedApi();
-  if (!api.modelPrefsGet) return;
-  if (heard !== api) {
-    heard = api;
-    api.onModelPrefsUpdated?.(boxPrefs.refresh);
+  const { modelPrefsGet, onModelPrefsUpdated } = installedApi();
+  if (!modelPrefsGet) return;
+  if (!subscribed && onModelPrefsUpdated) {
+    subscribed = true;
+    onModelPrefsUpdated(boxPrefs.refresh);
   }
   // What was known stays when the box can't tell.
-  const reply = await api.modelPrefsGet().catch(() => null);
+  const reply = await modelPrefsGet().catch(() => null);
   if (!reply) return;
-  selections = keepSame(selections, readSelections(reply.sessions));
-  for (const listener of listeners) listener();
+  useSelections.setState(held => keepSame(held, readSelections(reply.sessions)), true);
 });
 
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
 export const sessionBoxSelection = (sessionId: string): ModelSelection | null =>
-  selections[sessionId] ?? null;
+  useSelections.getState()[sessionId] ?? null;
 
 export const sessionAutoKey = (sessionId: string): string => `brelo:model-auto:${sessionId}`;
 
@@ -76,7 +68,7 @@ export function setSessionChoice(sessionId: string, choice: SessionModelChoice):
  */
 export function useSessionModelChoice(sessionId: string): SessionModelChoice {
   useEffect(() => void boxPrefs.ensure(), []);
-  const model = useSyncExternalStore(subscribe, () => sessionBoxSelection(sessionId));
+  const model = useSelections(selections => selections[sessionId]);
   const isAuto = readSessionAuto(sessionId);
   return useMemo(() => {
     if (isAuto) return { kind: 'auto' };

@@ -20,10 +20,15 @@ export const isUnknownChannelError = (message: unknown): boolean =>
 const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
 const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error|cancelled|aborted/i;
 
-/** The call that starts a box's update often breaks because the box restarts: then the update is under way. */
-export function isTransientUpdateNetworkError(error: unknown): boolean {
+/** No answer came from the box itself: it may have got the call or not. */
+export function isUnanswered(error: unknown): boolean {
   const message = messageOf(error);
-  // The box's own report that its update failed may quote a network error.
-  if (/self-update:/i.test(message)) return false;
   return GATEWAY_ERROR.test(message) || BROKEN_LINE.test(message);
 }
+
+/**
+ * The call that starts a box's update often breaks because the box restarts: then the update is under way. The box's
+ * own report that its update failed may quote a network error.
+ */
+export const isTransientUpdateNetworkError = (error: unknown): boolean =>
+  !/self-update:/i.test(messageOf(error)) && isUnanswered(error);

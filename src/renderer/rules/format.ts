@@ -51,6 +51,13 @@ export function formatDuration(ms: number): string {
   return m ? `${m}m${s}s` : `${s}s`;
 }
 
+/** Whole minutes passed, with the hours apart: "42s", "5m", "1h 0m". */
+export function formatIdleDuration(ms: number): string {
+  const minutes = Math.floor(ms / MINUTE);
+  if (minutes >= 60) return `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+  return minutes ? `${minutes}m` : `${Math.floor(ms / SECOND)}s`;
+}
+
 /** Counts on past the hour: "0:05", "61:40". */
 export function formatElapsedClock(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds));

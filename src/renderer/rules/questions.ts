@@ -1,5 +1,16 @@
 /** The answers of a question card: the options chosen, and what the user typed beside them. */
 
+/** Stands at the end of an option's label. */
+const RECOMMENDED_RE = /\(Recommended\)\s*$/i;
+
+/** The label as it is shown. An answer carries it as it came. */
+export function parseRecommended(label: string): { text: string; recommended: boolean } {
+  const marker = RECOMMENDED_RE.exec(label);
+  return marker
+    ? { text: label.slice(0, marker.index).trim(), recommended: true }
+    : { text: label, recommended: false };
+}
+
 /** One list of answers for each question. */
 export const buildQuestionAnswers = (
   chosen: readonly ReadonlySet<string>[],

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ProviderView, Seat, UsageWindow } from '../../shared/box-services.ts';
 import {
+  describeSeatLine,
   isSameOrgMove,
   planWeight,
   providerViewOrError,
@@ -99,3 +100,20 @@ test.each([
   [{ error: 'x', message: 'Sign in first.', provider: 'claude' }, { error: 'Sign in first.' }],
   [null, { error: "That didn't work. Try again." }],
 ])('the reply %o', (reply, outcome) => expect(providerViewOrError(reply)).toEqual(outcome));
+
+test.each([
+  ['anna ben', 'Seat: Work · ann'],
+  ['anna', 'Seat: Work'],
+  ['', 'Seat: work · anna'],
+])('with the logins "%s" of its account known, a session tells "%s"', (logins, line) => {
+  const seats = logins
+    .split(' ')
+    .filter(Boolean)
+    .map(id => ({ id, label: 'ann' }) as Seat);
+  const view = {
+    provider: 'claude',
+    accounts: [{ id: 'a', label: 'Work', seats }],
+  } as unknown as ProviderView;
+  const sessionSeat = { provider: 'claude', seatId: 'anna', accountLabel: 'work', seatLabel: 'anna' };
+  expect(describeSeatLine([view], sessionSeat)).toBe(line);
+});

@@ -1,5 +1,11 @@
 /** Seats, the logins of a provider's subscriptions: how full each is, where it stands, what to say of it. */
-import type { ProviderView, Seat, UsageSnapshot, UsageWindow } from '../../shared/box-services.ts';
+import type {
+  ProviderView,
+  Seat,
+  SessionSeat,
+  UsageSnapshot,
+  UsageWindow,
+} from '../../shared/box-services.ts';
 import {
   isLongKind,
   isShortWindow,
@@ -146,6 +152,20 @@ export function findSeat(view: MaybeView, seatId: string | null | undefined): Se
     if (seat) return { seat, account };
   }
   return null;
+}
+
+/** Which login a session works with. The provider's view knows the newer labels. */
+export function describeSeatLine(
+  views: readonly ProviderView[],
+  sessionSeat: SessionSeat | null | undefined,
+): string | null {
+  if (!sessionSeat) return null;
+  const view = views.find(({ provider }) => provider === sessionSeat.provider);
+  const place = findSeat(view, sessionSeat.seatId);
+  const account = place?.account.label ?? sessionSeat.accountLabel;
+  const seat = place?.seat.label ?? sessionSeat.seatLabel;
+  const isOnly = place && place.account.seats.length <= 1;
+  return `Seat: ${isOnly || !seat ? account : `${account} · ${seat}`}`;
 }
 
 /** Whether a move stays within one account. A seat that is gone raises no question. */

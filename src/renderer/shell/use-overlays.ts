@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
+import { BUILT } from '../foundation/built.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
-import { BUILT } from '../foundation/built.ts';
 
 type Overlay = { kind: 'cto' } | { kind: 'routines'; view: RoutinesView } | null;
 

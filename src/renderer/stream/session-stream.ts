@@ -50,6 +50,8 @@ export class SessionStream {
   private showsAborted = false;
   /** The end of this turn has had its refetch. */
   private endRefetched = false;
+  /** Whose branch shows. */
+  private folder = '';
   /** The connection whose first running set has come. */
   private heardConnection = -1;
 
@@ -135,8 +137,14 @@ export class SessionStream {
     });
   }
 
-  refreshBranch(folder: string): Promise<void> {
-    return this.read('branch', () => boxApi().opencodeVcsBranch(folder));
+  /** An answer for a folder that the session has left meanwhile doesn't count. */
+  async refreshBranch(folder: string): Promise<void> {
+    if (folder !== this.folder) this.store.setState({ branch: null });
+    this.folder = folder;
+    const branch = await boxApi()
+      .opencodeVcsBranch(folder)
+      .catch(() => undefined);
+    if (branch !== undefined && folder === this.folder) this.store.setState({ branch });
   }
 
   /** Dismisses what the agent asks in this session, on the box too. */

@@ -80,8 +80,8 @@ export const ROW_SELECTED = styles.selected;
 interface OutputWellProps {
   /** "attached" joins it to the card header above, "standalone" is a box of its own. */
   variant: 'attached' | 'standalone';
-  /** Pixels; what is longer scrolls. */
-  maxHeight?: number;
+  /** Pixels, or a length; what is longer scrolls. */
+  maxHeight?: number | string;
   /** Without the padding, for content whose rows reach from edge to edge. */
   flush?: boolean;
   children?: ReactNode;

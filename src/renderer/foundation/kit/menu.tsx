@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import { classes } from './classes.ts';
 import styles from './menu.module.css';
 import { Popover, type PopoverProps } from './popover.tsx';
@@ -28,6 +29,36 @@ export const Dropdown = ({
     {footer && <div className={styles.footer}>{footer}</div>}
   </Popover>
 );
+
+const ROWS = '[role="menuitem"], [role="option"]';
+
+/**
+ * For a dropdown without a search field, mounted only while it is open: it takes the focus, and the arrow keys, Home
+ * and End go through its rows.
+ */
+export function useMenuFocus(): Pick<PopoverProps, 'panelRef' | 'onKeyDown'> {
+  const panelRef = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const panel = panelRef.current!;
+    panel.tabIndex = -1;
+    panel.focus({ preventScroll: true });
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(ROWS)];
+    const at = rows.indexOf(document.activeElement as HTMLElement);
+    const next = {
+      ArrowDown: moveMenuHighlight(at, 1, rows.length),
+      ArrowUp: moveMenuHighlight(at, -1, rows.length),
+      Home: 0,
+      End: rows.length - 1,
+    }[event.key];
+    if (next === undefined) return;
+    event.preventDefault();
+    rows[next]?.focus();
+  };
+  return { panelRef, onKeyDown };
+}
 
 export const MenuHeading = ({ children }: { children?: ReactNode }) => (
   <div className={styles.heading} role="presentation">

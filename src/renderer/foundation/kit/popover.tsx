@@ -139,10 +139,14 @@ function Surface({
     };
   }, [surfaceRef]);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const surface = surfaceRef.current!;
-    openSurfaces.set(surface, anchorRef.current);
-    return () => void openSurfaces.delete(surface);
+    const anchor = anchorRef.current;
+    openSurfaces.set(surface, anchor);
+    return () => {
+      openSurfaces.delete(surface);
+      if (surface.contains(document.activeElement)) focusAnchor(anchor);
+    };
   }, [anchorRef, surfaceRef]);
 
   const closeByKey = useEffectEvent((event: Event) => {

@@ -2,15 +2,20 @@
  * Markdown as boxes and agents write it; HTML in it stays text. Folders that know more of what is written, such as
  * which words are files, bring their own views and transforms.
  */
-import { type ComponentType, memo, type ReactNode } from 'react';
+import { type ComponentType, memo, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { isInterwoven, isTangled, splitBlocks } from './blocks.ts';
 import { CodeBlock, type CodeBlockProps } from './code-block.tsx';
 import { ExternalLink } from './external-link.tsx';
 import styles from './markdown.module.css';
 
 /** Parsing a longer text would hold up the page. */
-const MARKDOWN_MAX_CHARS = 50_000;
+export const MARKDOWN_MAX_CHARS = 50_000;
+/** A growing piece of more characters is drawn less often than the display could, or it would take all its time. */
+const LONG_PIECE = 1000;
+/** After so long without a change, a text counts as finished. */
+const FINISHED_MS = 500;
 
 type Element = NonNullable<ExtraProps['node']>;
 
@@ -61,14 +66,12 @@ export function markdownElements(views: Partial<MarkdownViews>): Components {
 const ELEMENTS = markdownElements({});
 const TREE_PLUGINS: Options['remarkPlugins'] = [remarkGfm];
 
-/** A code block that is still being written counts as closed. */
-export function preprocessForStream(text: string): string {
-  const fences = text.match(/```/g)?.length ?? 0;
-  return fences % 2 === 1 ? `${text}\n\`\`\`` : text;
-}
+/** Text as it was written, for what is no markdown or too much of it. */
+export const PlainText = ({ children }: { children?: ReactNode }) => (
+  <pre className={styles.plain}>{children}</pre>
+);
 
-interface MarkdownBodyProps {
-  text: string;
+interface ParsingProps {
   /** These, too, have to be the same objects each time, or the text is parsed anew. */
   elements?: Components;
   treePlugins?: Options['remarkPlugins'];
@@ -76,24 +79,65 @@ interface MarkdownBodyProps {
   urlTransform?: Options['urlTransform'];
 }
 
-export const MarkdownBody = memo(function MarkdownBody({
+/** What it answers lags behind a long text that grows, the longer the more. */
+function useUnhurried(text: string): string {
+  const [shown, setShown] = useState(text);
+  const isBehind = shown !== text;
+  const catchUp = useEffectEvent(() => setShown(text));
+  useEffect(() => {
+    if (!isBehind) return;
+    const timer = setTimeout(catchUp, shown.length / 50);
+    return () => clearTimeout(timer);
+  }, [isBehind, shown]);
+  if (!isBehind || (text.length > LONG_PIECE && text.startsWith(shown))) return shown;
+  setShown(text);
+  return text;
+}
+
+type PieceProps = ParsingProps & { text: string };
+
+const ParsedPiece = memo(function ParsedPiece({
   text,
   elements = ELEMENTS,
   treePlugins = TREE_PLUGINS,
   viewPlugins,
   urlTransform,
-}: MarkdownBodyProps) {
-  if (text.length > MARKDOWN_MAX_CHARS) return <pre className={styles.plain}>{text}</pre>;
+}: PieceProps) {
+  if (isTangled(text)) return <PlainText>{text}</PlainText>;
+  return (
+    <Markdown
+      remarkPlugins={treePlugins}
+      rehypePlugins={viewPlugins}
+      components={elements}
+      urlTransform={urlTransform}
+    >
+      {text}
+    </Markdown>
+  );
+});
+
+const Piece = ({ text, ...parsing }: PieceProps) => <ParsedPiece text={useUnhurried(text)} {...parsing} />;
+
+function useIsFinished(text: string): boolean {
+  const [finished, setFinished] = useState(text);
+  useEffect(() => {
+    if (finished === text) return;
+    const timer = setTimeout(() => setFinished(text), FINISHED_MS);
+    return () => clearTimeout(timer);
+  }, [finished, text]);
+  return finished === text;
+}
+
+export const MarkdownBody = memo(function MarkdownBody({ text, ...parsing }: PieceProps) {
+  const [first] = useState(text);
+  const isFinished = useIsFinished(text);
+  if (text.length > MARKDOWN_MAX_CHARS) return <PlainText>{text}</PlainText>;
+  const isWhole = text === first || (isFinished && isInterwoven(text));
   return (
     <div className={styles.markdown}>
-      <Markdown
-        remarkPlugins={treePlugins}
-        rehypePlugins={viewPlugins}
-        components={elements}
-        urlTransform={urlTransform}
-      >
-        {preprocessForStream(text)}
-      </Markdown>
+      {(isWhole ? [text] : splitBlocks(text)).map((piece, index) => (
+        <Piece key={index} text={piece} {...parsing} />
+      ))}
     </div>
   );
 });

@@ -3,7 +3,7 @@ import { boxApi, installedApi } from '../api.ts';
 import { refreshModelCatalog } from '../model-catalog.ts';
 import { mirrorOf } from './config-mirror.ts';
 import type { Slice } from './slice.ts';
-import { lastConfigReceived } from './snapshot.ts';
+import { lastConfigReceived, noteReceived } from './snapshot.ts';
 import type { ConfigMirror } from './state.ts';
 
 export const createSettings: Slice<
@@ -22,6 +22,7 @@ export const createSettings: Slice<
   async function save<K extends keyof ConfigMirror>(key: K, value: ConfigMirror[K]): Promise<void> {
     set({ [key]: value });
     const saved = await boxApi().configUpdate({ [key]: value });
+    noteReceived({ config: { ...lastConfigReceived(), ...saved } });
     set({ [key]: mirrorOf(saved ?? {})[key] });
   }
 

@@ -2,13 +2,13 @@
 import { useEffectEvent, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { ModelRef } from '../../../shared/config.ts';
+import { BUILT } from '../../foundation/built.ts';
 import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { setSessionChoice } from '../../models/session-choice.ts';
 import { useUsageAlerts } from '../../seats/use-usage-alerts.tsx';
 import { dispatchAppControl } from '../app-control.ts';
-import { BUILT } from '../../foundation/built.ts';
 import type { CompatibilityCard } from '../upgrade/compatibility.ts';
 import { useAccountsFeed } from './accounts.ts';
 import { useJobsFeed } from './jobs.ts';

@@ -1,11 +1,11 @@
 /** Jumps to a session by a part of its name or its project's. Its first entry leads to the work inbox. */
-import { type Ref, useImperativeHandle, useMemo, useState } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useMemo, useState } from 'react';
+import { BUILT } from '../../foundation/built.ts';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { InboxPalette } from '../../header/inbox-palette.tsx';
 import { flatSessions, type SessionPlace, windowPinId } from '../../rules/rail.ts';
 import { fuzzySessionScore } from '../../rules/rail-groups.ts';
-import { BUILT } from '../../foundation/built.ts';
 import styles from './command-palette.module.css';
 
 /** The best match first; without a query, the session that was shown last. */
@@ -55,7 +55,10 @@ function CommandPalette({
 
   const firstResult = BUILT.inbox ? 1 : 0;
   const itemCount = results.length + firstResult;
-  if (sel >= itemCount && sel > 0) setSel(0);
+  const isBeyond = sel > 0 && sel >= itemCount;
+  useEffect(() => {
+    if (isBeyond) setSel(0);
+  }, [isBeyond, setSel]);
 
   const pickItem = (index: number) => {
     const place = results[index - firstResult];

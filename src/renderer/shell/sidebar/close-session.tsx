@@ -1,10 +1,10 @@
 /** Closing a session's window or a whole project: the box says what that will do, and the user confirms. */
 import { useCallback, useEffect, useState } from 'react';
 import type { BoxReply, CloseRequest, DirtyWorktreeQuestion } from '../../../shared/box-calls.ts';
+import { DirtyWorktreeDialog } from '../../chat/dirty-worktree.tsx';
 import { boxApi } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
-import { Button } from '../../foundation/kit/buttons.tsx';
-import { ConfirmModal, Modal, Question } from '../../foundation/kit/dialogs.tsx';
+import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { isUnknownChannelError } from '../../rules/connection.ts';
 import { resolvePin, windowPinId } from '../../rules/rail.ts';
@@ -93,26 +93,7 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
         onConfirm={() => runClose()}
         onCancel={cancel}
       />
-      <Modal
-        size="sm"
-        open={ask !== undefined}
-        label="Uncommitted changes in this worktree"
-        onDismiss={cancel}
-      >
-        {ask && (
-          <Question title={ask.title} body={ask.body}>
-            <Button tone="ghost" onClick={cancel}>
-              Cancel
-            </Button>
-            <Button tone="default" onClick={() => runClose('keep')}>
-              {ask.keepLabel}
-            </Button>
-            <Button tone="danger" onClick={() => runClose('remove')}>
-              {ask.removeLabel}
-            </Button>
-          </Question>
-        )}
-      </Modal>
+      <DirtyWorktreeDialog question={ask} onAnswer={runClose} onCancel={cancel} />
     </>
   );
 }

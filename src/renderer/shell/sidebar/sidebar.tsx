@@ -2,6 +2,7 @@
 import { LoaderCircle, Pause, Search } from 'lucide-react';
 import { type Ref, useImperativeHandle, useMemo, useRef } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
+import { BUILT } from '../../foundation/built.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
@@ -9,7 +10,6 @@ import { IS_WINDOWS, MOD_KEY } from '../../foundation/platform.ts';
 import { SidebarToggleButton } from '../../foundation/sidebar-toggle.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { unarmedStoppedCount } from '../../rules/stopped.ts';
-import { BUILT } from '../../foundation/built.ts';
 import { SessionPalettes, type SessionPalettesHandle } from '../palettes/command-palette.tsx';
 import type { RailActions } from '../rail/rows.tsx';
 import { CloseDialogs, useClosing } from './close-session.tsx';

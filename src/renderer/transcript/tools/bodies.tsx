@@ -6,7 +6,7 @@ import { OutputWell } from '../../foundation/kit/layout.tsx';
 import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import { countOf } from '../../rules/format.ts';
 import { resolveToolOutput, trimOutputEdges } from '../../rules/text.ts';
-import { recordOf } from '../../rules/values.ts';
+import { recordOf, strOrNull } from '../../rules/values.ts';
 import styles from './bodies.module.css';
 import { UnifiedDiff } from './diff.tsx';
 
@@ -97,7 +97,7 @@ export function ReadBody({ state, verbose }: OutputBodyProps) {
 
 export function GlobBody({ state }: { state: ToolState }) {
   const pattern = inputText(state, 'pattern');
-  const paths = inkedLinesOf(state.output ?? '');
+  const paths = inkedLinesOf(strOrNull(state.output) ?? '');
   const header = pattern && (
     <>
       pattern <b className={styles.pattern}>{pattern}</b> · {countOf(paths.length, 'match', 'matches')}

@@ -103,8 +103,14 @@ export const RunCard = memo(function RunCard({ card }: { card: BackgroundCard })
   return (
     <div className={classes(styles.card, card.kind === 'failed' ? styles.failed : styles.live)}>
       <div className={styles.line}>
-        {isAtWork ? <Spin /> : <StatusDot tone={CARD_DOT[card.kind] ?? 'idle'} />}
-        <span className={card.kind === 'uncertain' ? undefined : styles.text}>{cardText(card)}</span>
+        {isAtWork ? (
+          <span className={styles.accent}>
+            <Spin />
+          </span>
+        ) : (
+          <StatusDot tone={CARD_DOT[card.kind] ?? 'idle'} />
+        )}
+        <span className={card.kind === 'uncertain' ? styles.sentence : styles.text}>{cardText(card)}</span>
         {card.kind !== 'uncertain' && (
           <code className={styles.name} title={card.name}>
             {card.name}

@@ -1,5 +1,5 @@
 import { memo, useState } from 'react';
-import type { PatchPart, ToolPart } from '../../../shared/transcript.ts';
+import type { PatchPart, ToolPart, ToolState } from '../../../shared/transcript.ts';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { OutputWell } from '../../foundation/kit/layout.tsx';
 import { countOf } from '../../rules/format.ts';
@@ -61,7 +61,8 @@ interface ToolCallProps {
 
 export const ToolCall = memo(function ToolCall({ part, verbose, defaultExpanded = false }: ToolCallProps) {
   const [isOpen, setOpen] = useState(defaultExpanded);
-  const { tool = 'tool', state = {} } = part;
+  const tool = part.tool || 'tool';
+  const state: ToolState = recordOf(part.state);
   const { status, title, input, metadata } = state;
   const { diff, filediff } = recordOf(metadata);
   const { additions, deletions, patch } = recordOf(filediff);
@@ -97,7 +98,7 @@ export const ToolCall = memo(function ToolCall({ part, verbose, defaultExpanded 
 
 export const PatchCard = memo(function PatchCard({ part }: { part: PatchPart }) {
   const [isOpen, setOpen] = useState(false);
-  const files = part.files ?? [];
+  const files = Array.isArray(part.files) ? part.files : [];
   if (files.length === 0) return <ToolCard tone="ok" name="Patch" />;
   const list = files.join('\n');
   return (

@@ -56,49 +56,29 @@ export function ToolCard({
       {meta && <span className={styles.meta}>{meta}</span>}
     </>
   );
-  const copy = copyText && <CopyButton text={copyText} className={styles.action} />;
-  const chevron = <DisclosureChevron open={expanded} />;
+  // A link can't lie in a button, so with one the whole line takes the click, and the chevron's goes there too.
+  const line = argPath && onToggle ? { onClick: onToggle } : undefined;
+  const chevron = argPath
+    ? {
+        label: 'Show details',
+        title: expanded ? 'Hide details' : 'Show details',
+        ariaExpanded: expanded,
+      }
+    : { label: expanded ? 'Collapse' : 'Expand', onClick: onToggle };
 
-  if (argPath) {
-    // A link can't lie in a button, so the whole line takes the click; the keyboard has the chevron's button.
-    const line = onToggle && { onClick: onToggle };
-    return (
-      <div className={styles.card}>
-        <div className={classes(styles.header, onToggle && styles.live)} {...line}>
-          {summary}
-          {copy}
-          {onToggle && (
-            <IconButton
-              label="Show details"
-              title={expanded ? 'Hide details' : 'Show details'}
-              ariaExpanded={expanded}
-              icon={chevron}
-              hook={styles.action}
-            />
-          )}
-        </div>
-        {children}
-      </div>
-    );
-  }
   return (
-    <div className={styles.card}>
-      <div className={styles.header}>
-        {onToggle ? (
+    <div className={classes(styles.card, onToggle && !expanded && styles.closed)}>
+      <div className={classes(styles.header, line && styles.live)} {...line}>
+        {argPath || !onToggle ? (
+          summary
+        ) : (
           <button type="button" className={styles.summary} aria-expanded={expanded} onClick={onToggle}>
             {summary}
           </button>
-        ) : (
-          <div className={styles.summary}>{summary}</div>
         )}
-        {copy}
+        {copyText && <CopyButton text={copyText} className={styles.action} />}
         {onToggle && (
-          <IconButton
-            label={expanded ? 'Collapse' : 'Expand'}
-            icon={chevron}
-            hook={styles.action}
-            onClick={onToggle}
-          />
+          <IconButton {...chevron} icon={<DisclosureChevron open={expanded} />} hook={styles.action} />
         )}
       </div>
       {children}

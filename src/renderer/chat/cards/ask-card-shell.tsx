@@ -1,0 +1,64 @@
+import type { KeyboardEventHandler, MouseEvent, ReactNode } from 'react';
+import { classes } from '../../foundation/kit/classes.ts';
+import styles from './ask-card-shell.module.css';
+import { ASKS } from './card-area.tsx';
+
+interface AskCardShellProps {
+  badge: ReactNode;
+  tone: 'accent' | 'warn';
+  title: string;
+  subtitle?: string;
+  /** Cuts a subtitle that is no sentence instead of wrapping it. */
+  oneLine?: boolean;
+  body?: ReactNode;
+  actions: ReactNode;
+  /** The action at the row's end. */
+  lastAction?: ReactNode;
+  onKeyDown?: KeyboardEventHandler;
+}
+
+/** The second press of a double click was meant for the card that stood here before. */
+const onlyFirstPress = (event: MouseEvent) => {
+  if (event.detail > 1) event.stopPropagation();
+};
+
+/** The frame of every card on which the user answers the agent. */
+export const AskCardShell = ({
+  badge,
+  tone,
+  title,
+  subtitle,
+  oneLine,
+  body,
+  actions,
+  lastAction,
+  onKeyDown,
+}: AskCardShellProps) => (
+  <article {...ASKS} className={styles.card} aria-label={title} onKeyDown={onKeyDown}>
+    <header className={styles.header}>
+      <span className={classes(styles.badge, styles[tone])} aria-hidden="true">
+        {badge}
+      </span>
+      <div className={styles.words}>
+        <b>{title}</b>
+        {subtitle && (
+          <p className={classes(oneLine && styles.cut)} title={oneLine ? subtitle : undefined}>
+            {subtitle}
+          </p>
+        )}
+      </div>
+    </header>
+    {body && <div className={styles.body}>{body}</div>}
+    <div className={styles.actions} onClickCapture={onlyFirstPress}>
+      {actions}
+      {lastAction && <span className={styles.last}>{lastAction}</span>}
+    </div>
+  </article>
+);
+
+/** The key that presses a card's main button. */
+export const EnterSign = () => (
+  <span className={styles.key} aria-hidden="true">
+    ⏎
+  </span>
+);

@@ -1,0 +1,105 @@
+/**
+ * The keyboard's way between the composer's field and the cards above it. Shift+Tab can't be that way, since it
+ * switches plan mode there: so Tab leads from the field through the cards, and then on to what follows the field.
+ */
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react';
+import type { ComposerController } from '../../composer/controller.ts';
+import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
+
+/** Marks a card whose first control answers the agent, or begins to. */
+export const ASKS = { 'data-asks': '' };
+
+/** Those with something to press in them. Other chats are there too, but hidden. */
+const shown = (selector: string): HTMLElement[] =>
+  [...document.querySelectorAll<HTMLElement>(selector)].filter(
+    element => element.checkVisibility?.() !== false && firstFocusable(element),
+  );
+const shownAreas = () => shown('[data-card-area]');
+
+const hasModifier = ({ shiftKey, altKey, ctrlKey, metaKey }: KeyPress) =>
+  shiftKey || altKey || ctrlKey || metaKey;
+type KeyPress = Pick<globalThis.KeyboardEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>;
+
+/** Enter leads there as well, from a field without text: that is the key which the cards show. It answers nothing yet. */
+export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRef'>): void {
+  useEffect(() => {
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      const field = inputRef.current;
+      if (!field || event.target !== field || event.isComposing || event.repeat || hasModifier(event)) return;
+      const isEnter = event.key === 'Enter' && !field.value.trim();
+      const isTab = event.key === 'Tab' && !event.defaultPrevented;
+      const [card] = isEnter ? shown('[data-asks]') : isTab ? shownAreas() : [];
+      if (!card) return;
+      event.preventDefault();
+      firstFocusable(card)?.focus();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [inputRef]);
+}
+
+const TEXT_FIELD = 'textarea, input:not([type="radio"], [type="checkbox"])';
+
+interface CardAreaProps extends Pick<ComposerController, 'inputRef'> {
+  className?: string;
+  children?: ReactNode;
+}
+
+/** Around cards that can be used. It has to be drawn again, or go, whenever one of them leaves. */
+export function CardArea({ inputRef, className, children }: CardAreaProps) {
+  const holdsFocus = useRef(false);
+
+  // An answered card takes the focus along: the user goes on in the field.
+  const leave = useEffectEvent(() => {
+    if (holdsFocus.current) inputRef.current?.focus();
+    holdsFocus.current = false;
+  });
+  useLayoutEffect(() => {
+    const focused = document.activeElement;
+    if (focused === document.body || focused?.closest('[inert]')) leave();
+  });
+  useLayoutEffect(() => () => leave(), []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    const { key, target, currentTarget, nativeEvent } = event;
+    const field = inputRef.current;
+    const isInside = currentTarget.contains(target as Node);
+    if (!field || !isInside || event.defaultPrevented || nativeEvent.isComposing) return;
+    if (key === 'Escape') {
+      event.preventDefault();
+      field.focus();
+    } else if (key === 'Tab') {
+      // The key itself then goes on from the field.
+      if (!event.shiftKey && leavesByTab(event, currentTarget) && shownAreas().at(-1) === currentTarget) {
+        field.focus();
+      }
+    } else if (key.length === 1 && key !== ' ' && !(target as Element).matches(TEXT_FIELD)) {
+      // Whoever writes means the field, and the letter gets there with the focus.
+      if (!event.ctrlKey && !event.metaKey && !event.altKey) field.focus();
+    }
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only leads the keys that its controls leave over.
+    <div
+      data-card-area=""
+      className={className}
+      onFocus={() => {
+        holdsFocus.current = true;
+      }}
+      onBlur={() => {
+        holdsFocus.current = false;
+      }}
+      onKeyDown={onKeyDown}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,150 @@
+/**
+ * Background jobs that wait for the user's leave to start. The box is asked for them again and again, so two counters
+ * keep its late answers from undoing what has happened since.
+ */
+import { useEffect, useMemo } from 'react';
+import { createStore } from 'zustand/vanilla';
+import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import {
+  APPROVAL_FEEDBACK_COPY,
+  type ApprovalDecision,
+  type ApprovalOutcome,
+  classifyApprovalReply,
+  copyTools,
+} from '../../rules/approvals.ts';
+import { isNonEmptyText } from '../../rules/values.ts';
+
+const POLL_MS = 3000;
+
+/** By approval: its decision is on the way, or has to be made again, on the rules that were sent. */
+export type Decisions = ReadonlyMap<string, 'inflight' | PermissionRule[]>;
+
+/** The card that shows stays as it is, with what the user has changed on it. */
+export function nextPendingApproval({
+  current,
+  polled,
+  decisions,
+}: {
+  current: DelegateApproval | null;
+  polled: readonly DelegateApproval[];
+  decisions: Decisions;
+}): DelegateApproval | null {
+  const next = polled.find(({ id }) => decisions.get(id) !== 'inflight');
+  if (!next) return null;
+  if (next.id === current?.id) return current;
+  const sent = decisions.get(next.id);
+  return Array.isArray(sent) ? { ...next, tools: copyTools(sent) } : next;
+}
+
+/** Never fails. Says what the card can't, because it is gone. */
+export async function settleApprovalDecision(
+  decision: ApprovalDecision,
+  send: () => Promise<unknown>,
+): Promise<ApprovalOutcome> {
+  const outcome = await send().then(classifyApprovalReply, () => 'unconfirmed' as const);
+  const { pushAppToast } = useStore.getState();
+  if (outcome === 'unavailable') {
+    const tone = decision === 'approve' ? 'error' : undefined;
+    pushAppToast({ tone, message: APPROVAL_FEEDBACK_COPY[`${decision}Unavailable`] });
+  } else if (outcome === 'unconfirmed') {
+    pushAppToast({ tone: 'error', message: APPROVAL_FEEDBACK_COPY[`${decision}Unconfirmed`] });
+  }
+  return outcome;
+}
+
+interface ApprovalFields {
+  approval: DelegateApproval | null;
+  error: string | null;
+}
+
+export class JobApprovals {
+  readonly store = createStore<ApprovalFields>(() => ({ approval: null, error: null }));
+
+  private readonly decisions = new Map<string, 'inflight' | PermissionRule[]>();
+  private lastShown: string | undefined;
+  /** Goes up when a decision begins and when it has settled. */
+  private epoch = 0;
+  /** Goes up when the polling begins and when it ends. */
+  private generation = 0;
+
+  constructor(private readonly sessionId: string) {}
+
+  /** Asks at once and from then on. Answers how to stop. */
+  start(): () => void {
+    const generation = ++this.generation;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const poll = async () => {
+      await this.poll();
+      if (this.generation === generation) timer = setTimeout(poll, POLL_MS);
+    };
+    void poll();
+    return () => {
+      clearTimeout(timer);
+      this.generation += 1;
+      this.store.setState({ approval: null });
+    };
+  }
+
+  async decide(
+    decision: ApprovalDecision,
+    approval: DelegateApproval,
+    rules: PermissionRule[],
+  ): Promise<void> {
+    const { id } = approval;
+    if (this.decisions.get(id) === 'inflight') return;
+    const tools = copyTools(rules);
+    const { generation } = this;
+    this.decisions.set(id, 'inflight');
+    this.epoch += 1;
+    this.store.setState({ approval: null, error: null });
+
+    let refusal: string | null = null;
+    const outcome = await settleApprovalDecision(decision, async () => {
+      if (decision === 'decline') return boxApi().delegateDecline(id);
+      const reply = await boxApi().delegateApprove(id, copyTools(tools));
+      if (reply?.ok === false && isNonEmptyText(reply.error)) refusal = reply.error;
+      return reply;
+    });
+    this.epoch += 1;
+    if (outcome === 'done' || outcome === 'unavailable') {
+      this.decisions.delete(id);
+      return;
+    }
+    this.decisions.set(id, tools);
+    // Else a poll brings it back.
+    if (this.generation !== generation || this.store.getState().approval) return;
+    const unreached = decision === 'approve' ? "Couldn't reach your box — try again" : null;
+    this.show({ ...approval, tools: copyTools(tools) });
+    this.store.setState({ error: outcome === 'refused' ? refusal : unreached });
+  }
+
+  private async poll(): Promise<void> {
+    const { epoch, generation, decisions } = this;
+    const polled = await boxApi()
+      .delegatePendingApprovals(this.sessionId)
+      .catch(() => null);
+    if (this.epoch !== epoch || this.generation !== generation || !Array.isArray(polled)) return;
+    const asked = new Set(polled.map(({ id }) => id));
+    for (const [id, decision] of decisions) {
+      if (decision !== 'inflight' && !asked.has(id)) decisions.delete(id);
+    }
+    this.show(nextPendingApproval({ current: this.store.getState().approval, polled, decisions }));
+  }
+
+  private show(approval: DelegateApproval | null): void {
+    if (approval && approval.id !== this.lastShown) this.store.setState({ error: null });
+    this.lastShown = approval?.id ?? this.lastShown;
+    this.store.setState({ approval });
+  }
+}
+
+/** Only the chat that shows asks, and only where jobs need leave. */
+export function useJobApprovals(sessionId: string, isActive: boolean): JobApprovals {
+  const approvals = useMemo(() => new JobApprovals(sessionId), [sessionId]);
+  const chatAutoAllow = useStore(state => state.chatAutoAllow);
+  const asks = isActive && !chatAutoAllow;
+  useEffect(() => (asks ? approvals.start() : undefined), [approvals, asks]);
+  return approvals;
+}

@@ -1,0 +1,86 @@
+/** The agent wants to do something that needs the user's leave. */
+import { Check, Shield } from 'lucide-react';
+import type { PermissionRequest } from '../../../shared/chat.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { OutputWell } from '../../foundation/kit/layout.tsx';
+import { isNonEmptyText } from '../../rules/values.ts';
+import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
+import styles from './permission-card.module.css';
+import type { PermissionReply } from './replies.ts';
+
+export function permissionTitle({ permission }: PermissionRequest): string {
+  switch (permission) {
+    case 'bash':
+      return 'Run a shell command?';
+    case 'edit':
+    case 'write':
+      return 'Edit a file?';
+    case 'external_directory':
+      return 'Access a directory outside the workspace?';
+    case 'web_fetch':
+      return 'Fetch a web resource?';
+    default:
+      return 'Allow this action?';
+  }
+}
+
+/** The file or the command that it is about. */
+const subjectOf = ({ metadata }: PermissionRequest): string | undefined =>
+  [metadata?.filepath, metadata?.command].find(isNonEmptyText);
+
+export const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
+
+/** A long command scrolls, so that the buttons below it stay in sight. */
+const COMMAND_MAX_HEIGHT = 'max(60px, 30vh - 140px)';
+
+interface PermissionCardProps {
+  perm: PermissionRequest;
+  onReply: (reply: PermissionReply) => void;
+}
+
+export function PermissionCard({ perm, onReply }: PermissionCardProps) {
+  const subject = subjectOf(perm);
+  const always = Array.isArray(perm.always) ? perm.always.join(', ') : '';
+  return (
+    <AskCardShell
+      badge={<Shield size={16} />}
+      tone="warn"
+      title={permissionTitle(perm)}
+      subtitle={permissionDescription(perm)}
+      oneLine
+      body={
+        subject && (
+          <OutputWell variant="standalone" maxHeight={COMMAND_MAX_HEIGHT}>
+            {subject}
+          </OutputWell>
+        )
+      }
+      actions={
+        <>
+          <Button tone="primary" onClick={() => onReply('once')}>
+            <Check size={14} />
+            Allow once
+            <EnterSign />
+          </Button>
+          {always && (
+            <Button
+              tone="default"
+              hook={styles.always}
+              title={`Always allow ${always}`}
+              onClick={() => onReply('always')}
+            >
+              <span>
+                Always allow&nbsp;<span className={styles.patterns}>{always}</span>
+              </span>
+            </Button>
+          )}
+        </>
+      }
+      lastAction={
+        <Button tone="danger" onClick={() => onReply('reject')}>
+          Reject
+        </Button>
+      }
+    />
+  );
+}

@@ -1,0 +1,81 @@
+/** What the user makes of the agent's plan: has it built, sends it back, or hands it to a background job. */
+import { createStore } from 'zustand/vanilla';
+import type { ModelSelection, PromptOptions, QuestionRequest } from '../../../shared/chat.ts';
+import type { ModelRef } from '../../../shared/config.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { mintMessageId } from '../../rules/pending.ts';
+import { messageOf } from '../../rules/values.ts';
+import type { ChatParts, Drafts } from '../drafts.ts';
+import { arrivalOf } from '../prompt.ts';
+import { makeQuestionReplyHandler } from './replies.ts';
+
+export type PlanAction = 'build' | 'feedback' | 'delegate';
+
+/** What the agent, or a job, is told to do. */
+function planPrompt({ plan }: QuestionRequest, feedback: string): string {
+  const text = plan?.text ?? '';
+  return feedback.trim() ? `${text}\n\n${feedback.trim()}` : text;
+}
+
+export class PlanActions {
+  /** One at a time for the whole session. */
+  readonly store = createStore<{ busy: PlanAction | null }>(() => ({ busy: null }));
+  private readonly reply;
+
+  constructor(
+    private readonly parts: ChatParts,
+    private readonly drafts: Pick<Drafts, 'giveBack'>,
+  ) {
+    this.reply = makeQuestionReplyHandler(parts);
+  }
+
+  buildHere = (question: QuestionRequest, feedback: string, model: ModelSelection | null): Promise<void> =>
+    this.act('build', async () => {
+      if (!(await this.reply(question, [['Yes']]))) return;
+      this.parts.composer.setPlanOn(false);
+      await this.prompt(planPrompt(question, feedback), { appGenerated: true }, model ?? undefined);
+    });
+
+  sendFeedback = (question: QuestionRequest, feedback: string): Promise<void> =>
+    this.act('feedback', async () => {
+      if (!(await this.reply(question, [['No']])) || !feedback.trim()) return;
+      const { available, on, agent } = this.parts.composer.plan;
+      await this.prompt(feedback.trim(), {}, undefined, available && on ? agent : undefined);
+    });
+
+  /** The question stays: the plan can still be built here, too. */
+  startDelegate = (question: QuestionRequest, feedback: string, model: ModelRef | null): Promise<void> =>
+    this.act('delegate', async () => {
+      const { stream, transcript, composer } = this.parts;
+      try {
+        const reply = await boxApi().delegateStart({
+          prompt: planPrompt(question, feedback),
+          sessionID: transcript.sessionId,
+          directory: composer.config.cwd,
+          ...(model && { model: { providerID: model.providerID, modelID: model.modelID } }),
+        });
+        if (reply?.ok !== true) stream.setSendError(reply?.error || "Couldn't start the background job.");
+      } catch (error) {
+        stream.setSendError(messageOf(error));
+      }
+    });
+
+  private async act(busy: PlanAction, run: () => Promise<void>): Promise<void> {
+    if (this.store.getState().busy) return;
+    this.store.setState({ busy });
+    await run().finally(() => this.store.setState({ busy: null }));
+  }
+
+  /** The card is gone by now, so what can't be sent goes to the composer. */
+  private async prompt(text: string, options: PromptOptions, model?: ModelSelection, agent?: string) {
+    const { sessionId } = this.parts.transcript;
+    const messageID = mintMessageId();
+    const hasArrived = arrivalOf(this.parts, messageID, { kind: 'prompt' });
+    try {
+      await boxApi().opencodePrompt(sessionId, text, model, [], undefined, agent, { ...options, messageID });
+    } catch (error) {
+      const draft = { input: text, agentMentions: [], attachments: [] };
+      this.drafts.giveBack(draft, messageOf(error), hasArrived);
+    }
+  }
+}

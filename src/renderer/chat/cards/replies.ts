@@ -1,0 +1,129 @@
+/**
+ * How a session's cards answer its agent. A card goes as soon as it is answered. When the answer fails that is said,
+ * and the card is there again, with what was written on it.
+ */
+import type { PermissionRequest, QuestionRequest } from '../../../shared/chat.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { isUnanswered } from '../../rules/connection.ts';
+import { messageOf } from '../../rules/values.ts';
+import type { SessionStream } from '../../stream/session-stream.ts';
+import { forgetAnswer } from './answer-drafts.ts';
+
+export type PermissionReply = 'once' | 'always' | 'reject';
+
+interface Answering {
+  stream: SessionStream;
+  /** For a screen that shows its errors elsewhere. */
+  setSendError?: (error: string | null) => void;
+}
+
+interface Lists {
+  permissions: PermissionRequest[];
+  questions: QuestionRequest[];
+}
+
+/** Requests whose answer is on its way. */
+const underWay = new Set<string>();
+
+/** One request in its list, and in the mark that the sidebar shows for its session. */
+function cardOf<Kind extends keyof Lists>(
+  stream: SessionStream,
+  kind: Kind,
+  request: Lists[Kind][number],
+  sessionId: string,
+) {
+  const { store } = stream;
+  const others = () => (store.getState()[kind] as { id: string }[]).filter(({ id }) => id !== request.id);
+  const isThere = () => others().length < store.getState()[kind].length;
+  const mark = (waits: boolean) => {
+    const attention = kind === 'questions' ? 'question' : 'permission';
+    useStore.getState().setChatAttention(sessionId, waits ? attention : null);
+  };
+  return {
+    drop() {
+      store.setState({ [kind]: others() });
+      mark(false);
+    },
+    putBack: () => store.setState({ [kind]: [...others(), request] }),
+    async refresh() {
+      await (kind === 'questions' ? stream.refreshQuestions() : stream.refreshPermissions());
+      if (isThere()) mark(true);
+    },
+    /** Calls back once, when the box no longer asks, or the user has answered again. */
+    onGone(callback: () => void) {
+      const stop = store.subscribe(() => {
+        if (isThere()) return;
+        stop();
+        mark(false);
+        callback();
+      });
+    },
+  };
+}
+
+/** Never fails; answers whether the box has taken it. */
+async function answer(
+  { stream, setSendError = stream.setSendError }: Answering,
+  requestId: string,
+  card: ReturnType<typeof cardOf>,
+  send: () => Promise<unknown>,
+): Promise<boolean> {
+  card.drop();
+  // A frame from before the answer can show the card again for a moment.
+  if (underWay.has(requestId)) return false;
+  underWay.add(requestId);
+  try {
+    await send();
+    forgetAnswer(requestId);
+    return true;
+  } catch (error) {
+    const message = messageOf(error) || String(error);
+    setSendError(message);
+    if (isUnanswered(error)) {
+      card.putBack();
+      card.onGone(() => {
+        if (stream.fields.sendError === message) setSendError(null);
+      });
+    }
+    void card.refresh();
+    return false;
+  } finally {
+    underWay.delete(requestId);
+  }
+}
+
+/** `sessionId` is the screen's; a subagent's request has its own. */
+export const makePermissionReplyHandler =
+  ({ sessionId, ...answering }: Answering & { sessionId: string }) =>
+  (perm: PermissionRequest, reply: PermissionReply): Promise<boolean> => {
+    const card = cardOf(answering.stream, 'permissions', perm, sessionId);
+    return answer(answering, perm.id, card, () =>
+      boxApi().opencodePermissionReply(perm.id, reply, perm.sessionID || sessionId),
+    );
+  };
+
+function answerQuestion(
+  answering: Answering,
+  question: QuestionRequest,
+  send: (requestId: string, sessionId: string) => Promise<unknown>,
+): Promise<boolean> {
+  const { id, requestId, sessionID } = question;
+  const card = cardOf(answering.stream, 'questions', question, sessionID);
+  // Without the box's own id it can only be put away.
+  return answer(answering, id, card, async () => requestId && send(requestId, sessionID));
+}
+
+export const makeQuestionReplyHandler =
+  (answering: Answering) =>
+  (question: QuestionRequest, answers: string[][]): Promise<boolean> =>
+    answerQuestion(answering, question, (requestId, sessionId) =>
+      boxApi().opencodeQuestionReply(requestId, answers, sessionId),
+    );
+
+export const makeQuestionRejectHandler =
+  (answering: Answering) =>
+  (question: QuestionRequest): Promise<boolean> =>
+    answerQuestion(answering, question, (requestId, sessionId) =>
+      boxApi().opencodeQuestionReject(requestId, sessionId),
+    );

@@ -1,0 +1,89 @@
+/**
+ * What the user sends leaves the composer at once, and comes back when it couldn't be sent. A line that breaks may
+ * have carried a prompt over before it broke: where the box shows it after all, it leaves the composer again.
+ */
+
+import type { ComposerController } from '../composer/controller.ts';
+import type { AgentMention } from '../composer/typeahead.ts';
+import type { ComposerAttachment } from '../foundation/store/state.ts';
+import { appendBelow } from '../rules/handoff.ts';
+import { shouldClearDraft } from '../rules/pending.ts';
+import type { SessionStream } from '../stream/session-stream.ts';
+import type { TranscriptState } from '../stream/transcript.ts';
+
+/** What one open session is made of. */
+export interface ChatParts {
+  transcript: TranscriptState;
+  stream: SessionStream;
+  composer: ComposerController;
+}
+
+export interface Draft {
+  input: string;
+  agentMentions: AgentMention[];
+  attachments: ComposerAttachment[];
+}
+
+interface Returned {
+  draft: Draft;
+  error: string;
+  hasArrived: () => boolean;
+}
+
+const textOf = (returned: readonly Returned[]): string =>
+  returned.reduce((text, { draft }) => appendBelow(text, draft.input), '');
+
+export class Drafts {
+  /** What stands in the composer again, and has not been touched there. */
+  private returned: readonly Returned[] = [];
+
+  constructor(private readonly parts: ChatParts) {}
+
+  start(): () => void {
+    const { transcript, stream } = this.parts;
+    const look = () => this.returned.length > 0 && this.dropArrived();
+    const stops = [transcript.store.subscribe(look), stream.store.subscribe(look)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** `input` is what the composer held when the user sent it: what has been written since stays there. */
+  take(input: string, attachments: ComposerAttachment[]): Draft {
+    const { composer } = this.parts;
+    const { agentMentions } = composer.fields;
+    this.returned = [];
+    composer.removeAttachments(attachments);
+    if (!shouldClearDraft(input, composer.fields.input)) return { input, agentMentions: [], attachments };
+    composer.setInput('');
+    composer.setAgentMentions([]);
+    return { input, agentMentions, attachments };
+  }
+
+  /** `hasArrived` tells whether the box has it all the same. */
+  giveBack(draft: Draft, error: string, hasArrived: () => boolean): void {
+    if (hasArrived()) return;
+    const { composer, stream } = this.parts;
+    const { input, agentMentions } = composer.fields;
+    const isUntouched = input === textOf(this.returned);
+    composer.setAttachments(held => [...draft.attachments, ...held]);
+    if (isUntouched || !input) {
+      this.returned = [...(isUntouched ? this.returned : []), { draft, error, hasArrived }];
+      composer.setInput(textOf(this.returned));
+      composer.setAgentMentions([...agentMentions, ...draft.agentMentions]);
+    }
+    stream.setSendError(error);
+  }
+
+  private dropArrived(): void {
+    const { composer, stream } = this.parts;
+    const arrived = this.returned.filter(({ hasArrived }) => hasArrived());
+    if (arrived.length === 0) return;
+    const isUntouched = composer.fields.input === textOf(this.returned);
+    const left = this.returned.filter(each => !arrived.includes(each));
+    this.returned = isUntouched ? left : [];
+    if (isUntouched) composer.setInput(textOf(left));
+    composer.removeAttachments(arrived.flatMap(({ draft }) => draft.attachments));
+    if (arrived.some(({ error }) => error === stream.fields.sendError)) stream.setSendError(null);
+  }
+}

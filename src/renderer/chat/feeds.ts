@@ -1,0 +1,238 @@
+/** What the panel tells of a session beside its transcript: read from the box, or worked out of what is held. */
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { WindowApi } from '../../shared/api.ts';
+import type { DelegateJob, DelegateJobForSession, ProgressRecord } from '../../shared/box-services.ts';
+import type { Stop } from '../../shared/bridge.ts';
+import type { CachePayload, ProviderModel } from '../../shared/chat.ts';
+import type { ModelRef } from '../../shared/config.ts';
+import type { Message, TodoItem } from '../../shared/transcript.ts';
+import { boxApi } from '../foundation/api.ts';
+import { useBoxCapability } from '../foundation/capabilities.ts';
+import { nowMs } from '../foundation/clock.ts';
+import { useModelCatalog } from '../foundation/model-catalog.ts';
+import { useStore } from '../foundation/store/store.ts';
+import type { StaleCache } from '../header/context-pill.tsx';
+import { contextModelLabel } from '../rules/context.ts';
+import {
+  type BackgroundCard,
+  collectFinishedKeys,
+  deriveBackgroundCards,
+  isCardCandidate,
+  sameBackgroundCards,
+} from '../rules/jobs.ts';
+import { isTodoWrite, partsOf } from '../rules/parts.ts';
+import { sharedRead } from '../rules/shared-read.ts';
+import { selectActiveTodos } from '../rules/todos.ts';
+import { progressAttentionKind } from '../rules/turns.ts';
+import { describeError, isObj, strOrNull } from '../rules/values.ts';
+import type { LiveFields } from '../stream/live-fields.ts';
+import type { SessionStream } from '../stream/session-stream.ts';
+import type { TranscriptState } from '../stream/transcript.ts';
+import { useLive } from '../stream/use-live.ts';
+
+/** A cache is called cold a moment after it went, so that the figure is never early. */
+const STALE_MARGIN_MS = 50;
+const BRANCH_POLL_MS = 5000;
+
+/**
+ * A record that the box keeps: read at once, whenever `follow` tells of a change, and when the line is back. However
+ * many changes come, one read is under way and one more follows. The last answer stays when there is none.
+ */
+function useFollowed<Value>(
+  enabled: boolean,
+  read: () => Promise<Value>,
+  follow: (api: WindowApi, changed: () => void) => Stop,
+): [value: Value | null, readAgain: () => void] {
+  const [value, setValue] = useState<Value | null>(null);
+  const again = useRef(() => {});
+  const ask = useEffectEvent(read);
+  const subscribe = useEffectEvent(follow);
+  useEffect(() => {
+    if (!enabled) return;
+    let current = true;
+    const { refresh } = sharedRead(async () => {
+      const answer = await ask().catch(() => undefined);
+      if (current && answer !== undefined) setValue(answer);
+    });
+    const readAgain = () => void refresh();
+    again.current = readAgain;
+    readAgain();
+    const api = boxApi();
+    const stops = [
+      subscribe(api, readAgain),
+      api.onStreamEvent(({ sub }) => sub === 'resync' && readAgain()),
+    ];
+    return () => {
+      current = false;
+      for (const stop of stops) stop();
+      setValue(null);
+    };
+  }, [enabled]);
+  return [value, useCallback(() => again.current(), [])];
+}
+
+/** The agent's own record of how far it has come. The sidebar tells of it too. */
+export function useProgress(sessionId: string): ProgressRecord | null {
+  const [progress] = useFollowed(
+    true,
+    () => boxApi().progressGet(sessionId),
+    (api, changed) => api.onProgressUpdated(({ sessionID }) => sessionID === sessionId && changed()),
+  );
+  const label = progress?.state === 'working' ? strOrNull(progress.label) : null;
+  useEffect(() => useStore.getState().setChatProgressLabel(sessionId, label), [sessionId, label]);
+
+  const attention = progressAttentionKind(progress?.state);
+  useEffect(() => {
+    if (!attention) return;
+    const { setChatAttention } = useStore.getState();
+    setChatAttention(sessionId, attention);
+    return () => setChatAttention(sessionId, null);
+  }, [sessionId, attention]);
+  return progress;
+}
+
+export type JobView = NonNullable<DelegateJobForSession['job']>;
+
+/** A session that belongs to a background job is only watched. */
+export function useJobView(sessionId: string) {
+  const isKnown = useBoxCapability('chat-cards-1') === true;
+  const [answer, readAgain] = useFollowed(
+    isKnown,
+    () => boxApi().delegateJobForSession(sessionId),
+    (api, changed) => api.onDelegateUpdated(changed),
+  );
+  const [error, setError] = useState<string | null>(null);
+  const view = answer?.readOnly ? (answer.job ?? null) : null;
+
+  const stop = async () => {
+    if (!view?.stoppable) return;
+    setError(null);
+    try {
+      const reply = await boxApi().delegateStop(view.id);
+      if (reply.ok === false) setError(reply.error || reply.reason || 'The job could not be stopped');
+      else readAgain();
+    } catch (cause) {
+      setError(describeError(cause, "Couldn't stop the job"));
+    }
+  };
+  const goToParent = () => {
+    if (view?.parent) useStore.getState().setActive(view.parent.project, view.parent.windowIndex);
+  };
+  return { view, error, stop, goToParent };
+}
+
+/** The next read begins when the last one has ended, however slow the box is. */
+export function useBranch(stream: SessionStream, folder: string, isActive: boolean): string | null {
+  useEffect(() => {
+    if (!isActive || !folder) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let current = true;
+    const poll = async () => {
+      await stream.refreshBranch(folder);
+      if (current) timer = setTimeout(poll, BRANCH_POLL_MS);
+    };
+    void poll();
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [stream, folder, isActive]);
+  return useLive(stream.store, ({ branch }) => branch);
+}
+
+function useStaleCache(payload: CachePayload | null): StaleCache {
+  const staleAt = payload?.staleAt ?? Number.POSITIVE_INFINITY;
+  const [now, setNow] = useState(nowMs);
+  useEffect(() => {
+    const wait = staleAt - nowMs();
+    if (wait === Number.POSITIVE_INFINITY) return;
+    const timer = setTimeout(() => setNow(nowMs()), wait > 0 ? wait + STALE_MARGIN_MS : 0);
+    return () => clearTimeout(timer);
+  }, [staleAt]);
+  return {
+    isStale: now >= staleAt,
+    idleMs: payload?.lastCompleted ? Math.max(0, now - payload.lastCompleted) : 0,
+    staleTokens: payload?.staleTokens ?? 0,
+  };
+}
+
+/** What the header says of the session's context. */
+export function useContextFigures(stream: SessionStream, activeModel: ProviderModel | null) {
+  const ctxBreakdown = useLive(stream.store, ({ contextPayload }) => contextPayload);
+  const staleCache = useStaleCache(useLive(stream.store, ({ cachePayload }) => cachePayload));
+  const { models } = useModelCatalog();
+  const measured = isObj(ctxBreakdown?.model) ? (ctxBreakdown.model as unknown as ModelRef) : null;
+  const modelName = contextModelLabel(models, measured, ctxBreakdown?.basis, activeModel?.name ?? '');
+  return { ctxBreakdown, staleCache, modelName: modelName || null };
+}
+
+/** Messages are replaced, never changed, so what is read from one holds for as long as there is that message. */
+function readOnce<Value>(read: (message: Message) => Value): (message: Message) => Value {
+  const known = new WeakMap<Message, { value: Value }>();
+  return message => {
+    const held = known.get(message) ?? { value: read(message) };
+    known.set(message, held);
+    return held.value;
+  };
+}
+
+const todosIn = readOnce((message): TodoItem[] | null => {
+  const lists = partsOf(message)
+    .filter(isTodoWrite)
+    .map(({ state }) => state?.input?.todos);
+  return (lists.findLast(list => Array.isArray(list) && list.length > 0) as TodoItem[] | undefined) ?? null;
+});
+
+function transcriptTodos(messages: Message[] | null): TodoItem[] | null {
+  for (let at = (messages?.length ?? 0) - 1; at >= 0; at--) {
+    const todos = todosIn(messages![at]!);
+    if (todos) return todos;
+  }
+  return null;
+}
+
+export const activeTodosOf = (
+  { liveTodos, todosDismissed }: Pick<LiveFields, 'liveTodos' | 'todosDismissed'>,
+  messages: Message[] | null,
+): TodoItem[] | null =>
+  selectActiveTodos(liveTodos, liveTodos ? null : transcriptTodos(messages), todosDismissed);
+
+export function useActiveTodos({ store }: SessionStream, transcript: TranscriptState) {
+  const liveTodos = useLive(store, fields => fields.liveTodos);
+  const todosDismissed = useLive(store, fields => fields.todosDismissed);
+  const written = useLive(transcript.store, ({ messages }) => transcriptTodos(messages));
+  return useMemo(
+    () => selectActiveTodos(liveTodos, written, todosDismissed),
+    [liveTodos, written, todosDismissed],
+  );
+}
+
+const resultsIn = readOnce(message => collectFinishedKeys([message]));
+
+const NO_CARDS: BackgroundCard[] = [];
+
+/** The jobs that this session has started, until their results stand in its transcript. */
+export function useBackgroundCards(sessionId: string, transcript: TranscriptState): BackgroundCard[] {
+  const jobs = useStore(state => state.jobs);
+  const candidates = useMemo(
+    () => Object.values(jobs).filter(job => isCardCandidate(job, sessionId)),
+    [jobs, sessionId],
+  );
+  const held = useRef(NO_CARDS);
+  return useLive(transcript.store, ({ messages }) => {
+    const cards = candidates.length > 0 ? cardsFor(candidates, sessionId, messages ?? []) : NO_CARDS;
+    if (!sameBackgroundCards(held.current, cards)) held.current = cards;
+    return held.current;
+  });
+}
+
+function cardsFor(jobs: DelegateJob[], sessionId: string, messages: Message[]): BackgroundCard[] {
+  const finished = messages.map(resultsIn);
+  return deriveBackgroundCards(jobs, sessionId, {
+    jobIds: new Set(finished.flatMap(({ jobIds }) => [...jobIds])),
+    childIds: new Set(finished.flatMap(({ childIds }) => [...childIds])),
+  });
+}
+
+export const useRunningJobCount = (): number =>
+  useStore(({ jobs }) => Object.values(jobs).filter(({ status }) => status === 'running').length);

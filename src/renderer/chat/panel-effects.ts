@@ -1,0 +1,93 @@
+/** What the rest of the page asks of a chat: a prompt to send, a text to take up, a place in it to show. */
+import { useEffect, useEffectEvent } from 'react';
+import type { ComposerController } from '../composer/controller.ts';
+import { onPageEvent } from '../foundation/page-events.ts';
+import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import type { ChatParts } from './drafts.ts';
+import type { Sender } from './send.ts';
+
+/** Sent once: torn down before it was sent, the prompt is there for the next panel. */
+export function useAutoSubmit(
+  prompt: AutoSubmitPrompt | undefined,
+  composer: ComposerController,
+  { submit }: Sender,
+): void {
+  useEffect(() => {
+    if (!prompt) return;
+    const { text, model, plan, attachments } = prompt;
+    composer.model.setModelOverride(model ?? null);
+    composer.setPlanOn(plan ?? false);
+    composer.setInput(text);
+    if (attachments?.length) composer.setAttachments(() => attachments);
+    const timer = setTimeout(() => {
+      useStore.getState().setAutoSubmitPrompt(null);
+      void submit(text, attachments);
+    });
+    return () => clearTimeout(timer);
+  }, [prompt, composer, submit]);
+}
+
+export function useSeedPrompt(seed: { text: string } | undefined, composer: ComposerController): void {
+  useEffect(() => {
+    if (!seed) return;
+    composer.setInput(seed.text);
+    const timer = setTimeout(() => useStore.getState().setSeedPrompt(null));
+    return () => clearTimeout(timer);
+  }, [seed, composer]);
+}
+
+export function useComposerEvents(sessionId: string, composer: ComposerController, { submit }: Sender): void {
+  useEffect(() => {
+    const isOwn = (detail: { sessionId: string }) => detail?.sessionId === sessionId;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stops = [
+      onPageEvent('brelo-run-clear', detail => {
+        if (!isOwn(detail)) return;
+        composer.setInput('/clear');
+        timer = setTimeout(() => void submit());
+      }),
+      onPageEvent('brelo-forge-comment', detail => {
+        if (!isOwn(detail) || !detail.text) return;
+        const { input } = composer.fields;
+        composer.setInput(input ? `${input}\n${detail.text}` : detail.text);
+        composer.focusInput();
+      }),
+      onPageEvent('brelo-attach-files', detail => {
+        if (isOwn(detail) && detail.files.length > 0) composer.addDroppedFiles(detail.files);
+      }),
+    ];
+    return () => {
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+    };
+  }, [sessionId, composer, submit]);
+}
+
+/** Whoever sees the session sees what it asks now, and can write at once. */
+export function useActivation({ stream, composer }: ChatParts, isActive: boolean, isLoaded: boolean): void {
+  useEffect(() => {
+    if (!isActive) return;
+    void stream.refreshPermissions();
+    void stream.refreshQuestions();
+  }, [stream, isActive]);
+  useEffect(() => {
+    if (!isActive || !isLoaded) return;
+    const frame = requestAnimationFrame(() => composer.focusInput());
+    return () => cancelAnimationFrame(frame);
+  }, [composer, isActive, isLoaded]);
+}
+
+/** Every mounted chat listens, so that all of them show their reasoning, or none. */
+export function useThinkingKey(toggle: () => void): void {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key.toLowerCase() !== 'o' || !event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    toggle();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener('keydown', listen);
+    return () => window.removeEventListener('keydown', listen);
+  }, []);
+}

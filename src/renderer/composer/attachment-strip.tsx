@@ -1,0 +1,103 @@
+import { Paperclip, X } from 'lucide-react';
+import { useRef } from 'react';
+import { Button, IconButton } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
+import { Spin } from '../foundation/kit/progress.tsx';
+import type { ComposerAttachment, PendingScreenshot } from '../foundation/store/state.ts';
+import styles from './attachment-strip.module.css';
+
+interface AttachButtonProps {
+  label?: string;
+  onFiles: (files: File[]) => void;
+}
+
+export function AttachButton({ label = 'Attach files', onFiles }: AttachButtonProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton label={label} icon={<Paperclip />} onClick={() => chooser.current?.click()} />
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        aria-label={label}
+        onChange={({ currentTarget }) => {
+          const files = [...(currentTarget.files ?? [])];
+          // Emptied, so that the same file can be chosen again.
+          currentTarget.value = '';
+          if (files.length) onFiles(files);
+        }}
+      />
+    </>
+  );
+}
+
+const CHIP_TONES = { uploading: styles.busy, ready: styles.ready, error: styles.failed };
+
+interface AttachmentStripProps {
+  attachments: readonly ComposerAttachment[];
+  onRemove: (attachment: ComposerAttachment) => void;
+}
+
+export const AttachmentStrip = ({ attachments, onRemove }: AttachmentStripProps) =>
+  attachments.length > 0 && (
+    <ul className={styles.strip}>
+      {attachments.map(attachment => {
+        const { id, status, filename, errorMsg, remotePath } = attachment;
+        return (
+          <li
+            key={id}
+            className={classes(styles.file, CHIP_TONES[status])}
+            title={status === 'error' ? errorMsg : remotePath}
+          >
+            {status === 'uploading' && <Spin size={12} />}
+            <span className={styles.name}>{filename}</span>
+            <button
+              type="button"
+              title="Remove"
+              aria-label="Remove attachment"
+              onClick={() => onRemove(attachment)}
+            >
+              <X size={12} />
+            </button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+
+interface PendingScreenshotStripProps {
+  screenshots: readonly PendingScreenshot[];
+  onAccept: (screenshots: readonly PendingScreenshot[]) => void;
+  onDiscard: (id: string) => void;
+}
+
+/** Screenshots that the desktop has noticed, offered to the message. */
+export const PendingScreenshotStrip = ({ screenshots, onAccept, onDiscard }: PendingScreenshotStripProps) =>
+  screenshots.length > 0 && (
+    <div className={styles.shots}>
+      {screenshots.map(shot => {
+        const offer = `Add ${shot.filename} to the message`;
+        return (
+          <span key={shot.id} className={styles.shot}>
+            <button type="button" title={offer} aria-label={offer} onClick={() => onAccept([shot])}>
+              <img src={shot.previewUrl} alt="" />
+            </button>
+            <button
+              type="button"
+              className={styles.discard}
+              title="Discard"
+              aria-label={`Discard ${shot.filename}`}
+              onClick={() => onDiscard(shot.id)}
+            >
+              <X size={12} />
+            </button>
+          </span>
+        );
+      })}
+      <Button tone="default" size="sm" onClick={() => onAccept(screenshots)}>
+        {screenshots.length === 1 ? 'Add to chat' : `Add all ${screenshots.length}`}
+      </Button>
+    </div>
+  );

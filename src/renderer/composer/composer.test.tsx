@@ -1,0 +1,229 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { installFake } from '../../../test/fake-api.ts';
+import type { InstalledApi } from '../../shared/api.ts';
+import type { Message } from '../../shared/transcript.ts';
+import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import { appendPromptHistory } from '../foundation/preferences.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { useTranscriptState } from '../stream/transcript.ts';
+import { Composer } from './composer.tsx';
+import { type ComposerController, useComposerController } from './controller.ts';
+
+const SCOPE = { tmuxSession: 'shop', windowIndex: 2 };
+const submit = vi.fn();
+const abort = vi.fn();
+let composer: ComposerController;
+let hostDrawings = 0;
+
+interface HostProps {
+  sessionId?: string;
+  running?: boolean;
+  onQueuePop?: () => boolean;
+  sendHeld?: boolean;
+  onCancelHeldSend?: () => void;
+}
+
+function Host({ sessionId = 's', running = false, onQueuePop, ...more }: HostProps) {
+  hostDrawings += 1;
+  const transcript = useTranscriptState({ sessionId, isActive: true });
+  composer = useComposerController({
+    transcript,
+    historyScope: SCOPE,
+    uploadProjectName: 'shop',
+    cwd: '/home/dev/shop',
+    configDefaultModel: null,
+    onQueuePop,
+  });
+  return <Composer composer={composer} isActive takesCommands {...{ running, submit, abort, ...more }} />;
+}
+
+const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
+
+function begin(members: InstalledApi = {}, props: HostProps = {}) {
+  const fake = installFake({
+    opencodeAgents: async () => [
+      { name: 'plan', mode: 'primary' },
+      { name: 'explore', mode: 'subagent' },
+    ],
+    opencodeCommands: async () => [{ name: 'audit', background: true }],
+    opencodeModels: async () => [],
+    opencodeDefaultModel: async () => null,
+    ...members,
+  });
+  const view = render(<Host {...props} />);
+  return { ...fake, view, user: userEvent.setup() };
+}
+
+beforeEach(() => {
+  replacePageStorage(memoryStorage());
+  vi.clearAllMocks();
+});
+
+test('a letter draws nothing above the composer', async () => {
+  const { user } = begin();
+  await user.type(field(), 'a');
+  const before = hostDrawings;
+  await user.type(field(), 'nd ten more');
+  expect(field().value).toBe('and ten more');
+  expect(composer.fields.input).toBe('and ten more');
+  expect(hostDrawings).toBe(before);
+});
+
+test('completes commands and agents by keyboard', async () => {
+  const { user } = begin();
+  await user.type(field(), '/');
+  await screen.findByRole('option', { name: /\/audit/ });
+  await user.type(field(), 'c{ArrowDown}{Tab}');
+  expect(field().value).toBe('/compact ');
+  expect(screen.queryByRole('listbox')).toBeNull();
+
+  await user.type(field(), 'with @@exp{Enter}{Enter}');
+  expect(field().value).toBe('/compact with @explore ');
+  expect(composer.fields.agentMentions).toMatchObject([{ name: 'explore' }]);
+  expect(submit).toHaveBeenCalledOnce();
+});
+
+test('a whole command is sent, and what always runs in the background says so', async () => {
+  const { user } = begin();
+  await user.type(field(), '/audit');
+  const box = await screen.findByRole<HTMLInputElement>('checkbox', { name: 'Run in background' });
+  expect([box.checked, box.disabled]).toEqual([true, true]);
+  await screen.findByRole('button', { name: 'Run in background' });
+  await user.keyboard('{Enter}');
+  expect(submit).toHaveBeenCalledOnce();
+  expect(field().value).toBe('/audit');
+});
+
+test('the wish for the background goes with the command', async () => {
+  const { user } = begin({ opencodeCommands: async () => [{ name: 'review' }] });
+  await user.type(field(), '/review');
+  await user.click(await screen.findByRole('checkbox', { name: 'Run in background' }));
+  expect(composer.fields.background).toBe(true);
+  await user.type(field(), 'ed it{Backspace}');
+  expect(composer.fields.background).toBe(false);
+});
+
+test('quick letters cause one file search, and a late answer to an older one is dropped', async () => {
+  const answers: Record<string, (paths: string[]) => void> = {};
+  const opencodeFindFiles = vi.fn(
+    ({ query }: { query: string }) => new Promise<string[]>(resolve => (answers[query] = resolve)),
+  );
+  const { user } = begin({ opencodeFindFiles, opencodeReferences: async () => [] });
+  await user.type(field(), 'see @ro');
+  await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledOnce());
+  await user.type(field(), 'u');
+  await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledTimes(2));
+  await act(async () => answers.rou!(['routes.ts']));
+  await act(async () => answers.ro!(['robots.txt']));
+  expect(screen.getAllByRole('option').map(row => row.textContent)).toEqual(['@routes.ts']);
+});
+
+test('history gives the half-written text back, whatever arrives meanwhile', async () => {
+  const written: Message = {
+    info: { id: 'm1', sessionID: 's', role: 'user' },
+    parts: [{ id: 'p1', messageID: 'm1', type: 'text', text: ' from my phone ' }],
+  };
+  appendPromptHistory(SCOPE.tmuxSession, SCOPE.windowIndex, '/audit the parser');
+  let tellCommands = (_: { name: string }[]) => {};
+  const { user } = begin({
+    opencodeCommands: () => new Promise(resolve => (tellCommands = resolve)),
+  });
+  act(() => composer.config.transcript.setMessages([written]));
+  await user.type(field(), 'half a thou');
+  await user.keyboard('{ArrowUp}');
+  expect(field().value).toBe('from my phone');
+  await user.keyboard('{ArrowUp}{ArrowUp}');
+  expect(field().value).toBe('/audit the parser');
+  await act(async () => tellCommands([{ name: 'audit' }]));
+  await user.keyboard('{ArrowDown}{ArrowDown}');
+  expect(field().value).toBe('half a thou');
+
+  await user.keyboard('{ArrowUp}!{ArrowUp}{ArrowDown}');
+  expect(field().value).toBe('from my phone!');
+});
+
+test('on a blank text, Up takes a pending message back before it goes into history', async () => {
+  appendPromptHistory(SCOPE.tmuxSession, SCOPE.windowIndex, 'earlier');
+  const onQueuePop = vi.fn(() => true);
+  const { user } = begin({}, { running: true, onQueuePop });
+  await user.type(field(), '{ArrowUp}');
+  expect(field().value).toBe('');
+  onQueuePop.mockReturnValue(false);
+  await user.type(field(), '{ArrowUp}');
+  expect(field().value).toBe('earlier');
+});
+
+test('each file has a chip that tells how its upload went; a removed one never comes back', async () => {
+  const uploads = new Map<string, { done: (path: string) => void; fail: (error: Error) => void }>();
+  const uploadBuffer = vi.fn(
+    ({ filename }: { filename: string }) =>
+      new Promise<string>((done, fail) => uploads.set(filename, { done, fail })),
+  );
+  const { user } = begin({ uploadBuffer });
+  const files = ['a.csv', 'b.png', 'c.md'].map(name => new File(['x'], name));
+  await user.upload(screen.getByLabelText('Attach files', { selector: 'input' }), files);
+  expect(uploadBuffer).toHaveBeenCalledWith({ projectName: 'shop', filename: 'a.csv', buffer: files[0] });
+
+  await user.click(screen.getAllByRole('button', { name: 'Remove attachment' })[2]!);
+  await act(async () => {
+    uploads.get('c.md')!.done('/up/c.md');
+    uploads.get('b.png')!.fail(new Error('disk full'));
+    uploads.get('a.csv')!.done('/up/a.csv');
+  });
+  expect(screen.getAllByRole('listitem').map(chip => [chip.textContent, chip.title])).toEqual([
+    ['a.csv', '/up/a.csv'],
+    ['b.png', 'disk full'],
+  ]);
+  expect(composer.fields.attachments).toMatchObject([
+    { status: 'ready', asPathRef: true },
+    { status: 'error', asPathRef: false },
+  ]);
+});
+
+test('of a clipboard with a picture and text, the picture is attached', async () => {
+  begin({ uploadBuffer: async () => '/up/picture' });
+  const picture = { type: 'image/png', getAsFile: () => new File(['x'], '', { type: 'image/png' }) };
+  const text = { type: 'text/plain', getAsFile: () => null };
+  expect(fireEvent.paste(field(), { clipboardData: { items: [text] } })).toBe(true);
+  expect(fireEvent.paste(field(), { clipboardData: { items: [text, picture] } })).toBe(false);
+  expect((await screen.findByTitle('/up/picture')).textContent).toMatch(/^screenshot-\d+\.png$/);
+});
+
+test('the text outlives the session it was written for, its attachments do not', async () => {
+  const { user, view } = begin({ uploadBuffer: async () => '/up/a' });
+  await user.type(field(), 'keep me');
+  act(() => composer.addDroppedFiles([new File(['x'], 'a.txt')]));
+  await screen.findByTitle('/up/a');
+  view.rerender(<Host sessionId="other" />);
+  expect([field().value, composer.fields.input]).toEqual(['keep me', 'keep me']);
+  expect(screen.queryByRole('listitem')).toBeNull();
+});
+
+test("what the user has settled about plan mode stands against the box's late answer", async () => {
+  let tellAgent = (_: string) => {};
+  const { user } = begin({ opencodeSessionAgent: () => new Promise(resolve => (tellAgent = resolve)) });
+  await user.type(field(), '{Shift>}{Tab}{/Shift}');
+  expect(screen.getByText('Plan mode — edits blocked')).toBeTruthy();
+  await act(async () => tellAgent('build'));
+  expect(composer.plan).toMatchObject({ on: true, agent: 'plan' });
+});
+
+test('the permission line keeps to what the box does when a change fails', async () => {
+  const configUpdate = vi.fn().mockResolvedValueOnce({ chatAutoAllow: true }).mockRejectedValue('offline');
+  const { user } = begin({ configUpdate });
+  await user.click(screen.getByRole('button', { name: 'Permissions on — click to bypass' }));
+  await user.click(screen.getByRole('button', { name: 'Bypassing permissions' }));
+  expect(configUpdate).toHaveBeenLastCalledWith({ chatAutoAllow: false });
+  expect(await screen.findByRole('button', { name: 'Bypassing permissions' })).toBeTruthy();
+  expect(useStore.getState().appToasts.at(-1)?.message).toMatch(/offline/);
+});
+
+test('a press on the button of a held send cancels it', async () => {
+  const onCancelHeldSend = vi.fn();
+  const { user } = begin({}, { sendHeld: true, onCancelHeldSend });
+  await user.click(screen.getByRole('button', { name: 'Waiting to send — click to cancel' }));
+  expect(onCancelHeldSend).toHaveBeenCalledOnce();
+  expect(submit).not.toHaveBeenCalled();
+});

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import { readSessionAuto } from '../models/session-choice.ts';
+import { ModelChoice } from './model-choice.ts';
+
+const opus = { providerID: 'anthropic', modelID: 'opus' };
+const sonnet = { providerID: 'anthropic', modelID: 'sonnet' };
+const boxDefault = { providerID: 'openai', modelID: 'gpt' };
+const modelPrefsSet = vi.fn(async () => {});
+
+beforeEach(() => {
+  replacePageStorage(memoryStorage());
+  vi.stubGlobal('api', { modelPrefsSet });
+});
+
+const begin = (told: ConstructorParameters<typeof ModelChoice>[1]) => new ModelChoice('s', told, boxDefault);
+
+test('a picked model stands although the box still tells the old choice', () => {
+  const model = begin({ kind: 'auto' });
+  model.selectModel(sonnet);
+  expect(modelPrefsSet).toHaveBeenLastCalledWith({ sessionId: 's', selection: sonnet });
+  model.follow({ kind: 'server-default' }, boxDefault);
+  expect(model.fields.modelOverride).toEqual(sonnet);
+  model.follow({ kind: 'model', model: sonnet }, boxDefault);
+  model.follow({ kind: 'model', model: opus }, boxDefault);
+  expect(model.fields.modelOverride).toEqual(opus);
+});
+
+test('what the box repeats leaves the model alone that Auto has gone to', () => {
+  const model = begin({ kind: 'auto' });
+  expect(model.applyRouted(opus, 'strong at code')).toEqual(opus);
+  model.follow({ kind: 'auto' }, { ...boxDefault });
+  expect(model.fields).toMatchObject({ modelOverride: opus, routed: { incumbent: null } });
+  model.applyRouted(sonnet, 'cheaper');
+  model.undoRouted();
+  expect(model.fields).toMatchObject({ choice: { kind: 'model', model: opus }, routed: null });
+  expect(readSessionAuto('s')).toBe(false);
+});
+
+test('only a return to Auto makes the next prompt ask anew', () => {
+  const model = begin({ kind: 'server-default' });
+  model.selectAuto();
+  expect(model.pendingAutoUser).toBe(false);
+  model.applyRouted(opus, 'strong at code');
+  model.selectModel(sonnet);
+  model.selectAuto();
+  expect(model.pendingAutoUser).toBe(true);
+});
+
+test('an effort belongs to the chosen model, and under Auto to its own', () => {
+  const model = begin({ kind: 'server-default' });
+  expect(model.fields.modelOverride).toEqual(boxDefault);
+  model.selectEffort({ ...opus, variant: 'high' });
+  expect(model.fields.choice).toEqual({ kind: 'model', model: { ...opus, variant: 'high' } });
+  model.selectEffort(opus);
+  expect(model.fields.modelOverride).toEqual(opus);
+
+  model.selectAuto();
+  model.selectEffort({ ...opus, variant: 'high' });
+  expect(model.fields.modelOverride).toBeNull();
+  model.applyRouted(sonnet, 'cheaper');
+  model.selectEffort({ ...opus, variant: 'high' });
+  expect(model.fields).toMatchObject({
+    choice: { kind: 'auto' },
+    modelOverride: { ...sonnet, variant: 'high' },
+  });
+  expect(model.applyRouted(opus, 'strong at code')).toEqual({ ...opus, variant: 'high' });
+});

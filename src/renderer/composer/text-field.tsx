@@ -1,0 +1,105 @@
+/** The field itself. It owns its letters: React draws nothing of them, and other writers are copied into it. */
+import { type KeyboardEvent, useLayoutEffect } from 'react';
+import { classes } from '../foundation/kit/classes.ts';
+import { caretRowInfo } from './caret-rows.ts';
+import { type ComposerController, useComposerFields } from './controller.ts';
+import { type ComposerKeyAction, composerKeyAction } from './keys.ts';
+import { SlashHighlight } from './slash.tsx';
+import styles from './text-field.module.css';
+import { isTypeaheadExactMatch } from './typeahead.ts';
+import { typeaheadRowId } from './typeahead-popup.tsx';
+
+export interface TextFieldProps {
+  composer: ComposerController;
+  /** The text may begin with a command. */
+  takesCommands: boolean;
+  running: boolean;
+  submit: () => void;
+  onSubmitAfterTurn?: () => void;
+  abort: () => void;
+  placeholder: string;
+  ariaLabel?: string;
+  /** The id of the list of completions. */
+  listId: string;
+}
+
+export function TextField(props: TextFieldProps) {
+  const { composer, takesCommands, placeholder, ariaLabel, listId } = props;
+  const slash = useComposerFields(composer, fields => (takesCommands ? fields.slash : null));
+  const selected = useComposerFields(composer, ({ typeahead }) => typeahead?.selectedIdx);
+
+  useLayoutEffect(() => {
+    const copy = ({ input }: { input: string }) => {
+      const field = composer.inputRef.current;
+      if (field && field.value !== input) field.value = input;
+    };
+    copy(composer.fields);
+    return composer.store.subscribe(copy);
+  }, [composer]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const action = actionFor(event.nativeEvent, props);
+    if (!action) return;
+    event.preventDefault();
+    ACTIONS[action](props);
+  };
+
+  return (
+    <div className={styles.text}>
+      {slash && <SlashHighlight composer={composer} token={slash} className={styles.overlay!} />}
+      <textarea
+        ref={composer.inputRef}
+        className={classes(styles.field, slash && styles.unseen)}
+        rows={1}
+        spellCheck={false}
+        placeholder={placeholder}
+        aria-label={ariaLabel}
+        aria-autocomplete="list"
+        aria-controls={selected === undefined ? undefined : listId}
+        aria-activedescendant={selected === undefined ? undefined : typeaheadRowId(listId, selected)}
+        onInput={({ currentTarget }) => composer.type(currentTarget.value, currentTarget.selectionStart)}
+        onKeyDown={onKeyDown}
+        onPaste={event => {
+          if (composer.pasteImages(event.clipboardData)) event.preventDefault();
+        }}
+      />
+    </div>
+  );
+}
+
+function actionFor(
+  press: globalThis.KeyboardEvent,
+  { composer, running, onSubmitAfterTurn }: TextFieldProps,
+): ComposerKeyAction | null {
+  const { input, typeahead } = composer.fields;
+  const rows = composer.typeaheadRows;
+  return composerKeyAction(press, {
+    planAvailable: composer.plan.available,
+    typeaheadOpen: rows.length > 0,
+    typeaheadExactMatch: typeahead !== null && isTypeaheadExactMatch(input, typeahead, rows),
+    afterTurnAvailable: onSubmitAfterTurn !== undefined,
+    running,
+    blank: !input.trim(),
+    caretRows: () => caretRowInfo(composer.inputRef.current),
+  });
+}
+
+const ACTIONS: Record<ComposerKeyAction, (props: TextFieldProps) => void> = {
+  'toggle-plan': ({ composer }) => composer.togglePlan(),
+  'next-row': ({ composer }) => composer.moveTypeahead(1),
+  'previous-row': ({ composer }) => composer.moveTypeahead(-1),
+  'apply-row': ({ composer }) => composer.confirmTypeahead(),
+  'close-typeahead': ({ composer }) => composer.closeTypeahead(),
+  submit({ composer, submit }) {
+    composer.closeTypeahead();
+    submit();
+  },
+  'submit-after-turn'({ composer, onSubmitAfterTurn }) {
+    composer.closeTypeahead();
+    onSubmitAfterTurn?.();
+  },
+  'pop-pending': ({ composer }) => composer.popPending(),
+  'history-back': ({ composer }) => composer.navigateHistory(-1),
+  'history-forward': ({ composer }) => composer.navigateHistory(1),
+  abort: ({ abort }) => abort(),
+};

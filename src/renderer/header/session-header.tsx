@@ -1,0 +1,215 @@
+/** The bar across the top of a session: where it lives, its branch, and on the right how it does and what can be done. */
+import { FolderTree, GitBranch, Layers } from 'lucide-react';
+import { Fragment, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import type { ContextPayload } from '../../shared/chat.ts';
+import { BUILT } from '../foundation/built.ts';
+import {
+  toggleExplorer,
+  useExplorerExpanded,
+  useExplorerOpen,
+  useShownRightPanel,
+} from '../foundation/explorer-layout.ts';
+import { IconButton } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
+import { ConfirmModal } from '../foundation/kit/dialogs.tsx';
+import { Tag } from '../foundation/kit/labels.tsx';
+import { MarqueeLabel } from '../foundation/marquee-label.tsx';
+import { MOD_KEY } from '../foundation/platform.ts';
+import { SidebarRevealButton } from '../foundation/sidebar-toggle.tsx';
+import { useStore } from '../foundation/store/store.ts';
+import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { selectStatusItems } from '../rules/status-items.ts';
+import { ContextPill, type StaleCache } from './context-pill.tsx';
+import styles from './session-header.module.css';
+import { type PreviousSession, SessionMenu, type SessionMenuProps } from './session-menu.tsx';
+import { type StatusItem, StatusOverflow } from './status-overflow.tsx';
+
+export interface SessionHeaderProps
+  extends Pick<SessionMenuProps, 'mode' | 'onModeChange' | 'availableLaunchers' | 'onFork' | 'onCompact'> {
+  sessionId: string | null;
+  branch?: string | null;
+  breadcrumb?: { project: string; window?: string | null } | null;
+  /** Null until the session's first turn. */
+  ctxBreakdown: ContextPayload | null;
+  staleCache?: StaleCache | null;
+  /** The model that the context's figures belong to. */
+  modelName?: string | null;
+  /** A window on the box shows the session. */
+  hasSession: boolean;
+  readOnly?: boolean;
+  /** The session's way on to a fresh one, and back to those before it. */
+  handoff?: {
+    previous: PreviousSession[];
+    onOpenPrevious: (sessionId: string) => void;
+    onHandOff: () => Promise<unknown>;
+  };
+  onClear: () => void;
+  onDelete: () => void;
+  artifactsOpen?: boolean;
+  onToggleArtifacts?: () => void;
+  /** Ids of the items that the user doesn't want to see. */
+  hiddenStatusItems?: readonly string[];
+  /** A routine's run brings its own pieces. */
+  routineChrome?: { crumb: ReactNode; tag?: ReactNode; lead?: ReactNode };
+}
+
+export function SessionHeader(props: SessionHeaderProps) {
+  const { sessionId, branch, breadcrumb, ctxBreakdown, handoff, readOnly, routineChrome } = props;
+  const [asking, setAsking] = useState<'delete' | 'clear' | null>(null);
+  const bar = useRef<HTMLElement>(null);
+  const width = useWidth(bar);
+
+  const hasOwner = useStore(
+    state => sessionId !== null && resolveSessionOwner(state.projects, sessionId) !== null,
+  );
+  const explorerFills = useExplorerExpanded(sessionId) && hasOwner;
+  const shownPanel = useShownRightPanel(sessionId);
+  const panelBeside =
+    !routineChrome &&
+    ((shownPanel === 'explorer' && BUILT.explorer && hasOwner) ||
+      (shownPanel === 'artifacts' && BUILT.artifacts));
+
+  const items: StatusItem[] = [];
+  if (ctxBreakdown && ctxBreakdown.totalInput > 0) {
+    const control = (
+      <ContextPill
+        sessionId={sessionId}
+        breakdown={ctxBreakdown}
+        staleCache={props.staleCache}
+        modelName={props.modelName}
+        onHandOff={readOnly ? undefined : handoff?.onHandOff}
+        onRequestClear={routineChrome ? undefined : () => setAsking('clear')}
+      />
+    );
+    items.push({ id: 'context', priority: 60, control });
+  }
+  if (BUILT.explorer && props.onToggleArtifacts && sessionId && hasOwner) {
+    items.push({ id: 'explorer', priority: 81, control: <ExplorerToggle sessionId={sessionId} /> });
+  }
+  if (BUILT.artifacts && props.onToggleArtifacts) {
+    const control = <ArtifactsToggle open={props.artifactsOpen} onToggle={props.onToggleArtifacts} />;
+    items.push({ id: 'artifacts', priority: 80, control });
+  }
+  if (props.hasSession && !readOnly) {
+    const control = (
+      <SessionMenu
+        mode={props.mode}
+        onModeChange={props.onModeChange}
+        availableLaunchers={props.availableLaunchers}
+        onFork={props.onFork}
+        onCompact={props.onCompact}
+        onRequestClear={() => setAsking('clear')}
+        onRequestDelete={() => setAsking('delete')}
+        previous={handoff?.previous}
+        onOpenPrevious={handoff?.onOpenPrevious}
+      />
+    );
+    items.push({ id: 'menu', priority: 100, control });
+  }
+  const { visible, overflow } = selectStatusItems(items, width, props.hiddenStatusItems ?? []);
+
+  const confirm = (act: () => void) => () => {
+    setAsking(null);
+    act();
+  };
+
+  return (
+    <>
+      <header ref={bar} className={classes(styles.bar, !panelBeside && styles.toWindowEdge)}>
+        {!explorerFills && <SidebarRevealButton />}
+        {routineChrome ? (
+          <span className={styles.routine}>
+            {routineChrome.crumb}
+            {routineChrome.tag}
+          </span>
+        ) : (
+          <>
+            {breadcrumb && <Crumb {...breadcrumb} />}
+            {branch && <Branch name={branch} />}
+          </>
+        )}
+        <div className={styles.status}>
+          {routineChrome?.lead}
+          {visible.map(({ id, control }) => (
+            <Fragment key={id}>{control}</Fragment>
+          ))}
+          {overflow.length > 0 && <StatusOverflow items={overflow} />}
+        </div>
+      </header>
+
+      <ConfirmModal
+        open={asking === 'delete'}
+        title="Delete this session?"
+        body={`“${breadcrumb?.window || breadcrumb?.project || 'this session'}” and its tmux window will be killed on the server. This can't be undone.`}
+        confirmLabel="Delete session"
+        onConfirm={confirm(props.onDelete)}
+        onCancel={() => setAsking(null)}
+      />
+      <ConfirmModal
+        open={asking === 'clear'}
+        title="Clear this conversation?"
+        body="The session keeps running but its context is gone."
+        confirmLabel="Clear"
+        onConfirm={confirm(props.onClear)}
+        onCancel={() => setAsking(null)}
+      />
+    </>
+  );
+}
+
+/** Unbounded until it is laid out. A chat in the background has no width, and keeps the one it had. */
+function useWidth(element: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(Number.POSITIVE_INFINITY);
+  useLayoutEffect(() => {
+    const measured = element.current!;
+    const measure = () => setWidth(held => measured.offsetWidth || held);
+    measure();
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(measured);
+    return () => sizes.disconnect();
+  }, [element]);
+  return width;
+}
+
+const Crumb = ({ project, window }: { project: string; window?: string | null }) => (
+  <MarqueeLabel className={styles.crumb} title={window ? `${project} / ${window}` : project}>
+    {window ? (
+      <>
+        {project} / <b>{window}</b>
+      </>
+    ) : (
+      <b>{project}</b>
+    )}
+  </MarqueeLabel>
+);
+
+const Branch = ({ name }: { name: string }) => (
+  <span className={styles.branch} title={`Current branch: ${name}`}>
+    <Tag icon={<GitBranch size={12} />}>
+      <span>{name}</span>
+    </Tag>
+  </span>
+);
+
+function ExplorerToggle({ sessionId }: { sessionId: string }) {
+  const open = useExplorerOpen(sessionId);
+  const label = open ? 'Hide file explorer' : 'Show file explorer';
+  return (
+    <IconButton
+      label={label}
+      title={`${label} (${MOD_KEY}E)`}
+      icon={<FolderTree size={16} />}
+      hook={open ? styles.on : undefined}
+      onClick={() => toggleExplorer(sessionId)}
+    />
+  );
+}
+
+const ArtifactsToggle = ({ open, onToggle }: { open?: boolean; onToggle: () => void }) => (
+  <IconButton
+    label={open ? 'Hide artifacts' : 'Show artifacts'}
+    icon={<Layers size={16} />}
+    hook={open ? styles.on : undefined}
+    onClick={onToggle}
+  />
+);

@@ -1,0 +1,54 @@
+/** A chat without its transcript: the cards, and the composer below them. */
+import { useEffect, useMemo } from 'react';
+import { ChatCards } from '../../../src/renderer/chat/cards/chat-cards.tsx';
+import { PlanQuestion, QuestionCards } from '../../../src/renderer/chat/cards/tail-cards.tsx';
+import { Sender } from '../../../src/renderer/chat/send.ts';
+import { Composer } from '../../../src/renderer/composer/composer.tsx';
+import { useComposerController } from '../../../src/renderer/composer/controller.ts';
+import { useSseBus } from '../../../src/renderer/stream/session-stream.ts';
+import { useTranscriptState } from '../../../src/renderer/stream/transcript.ts';
+import { useLive } from '../../../src/renderer/stream/use-live.ts';
+import styles from './cards.module.css';
+
+interface SessionProps {
+  sessionId: string;
+  tmuxSession: string;
+  windowIndex: number;
+  cwd: string;
+}
+
+export function Session({ sessionId, tmuxSession, windowIndex, cwd }: SessionProps) {
+  const transcript = useTranscriptState({ sessionId, isActive: true });
+  const composer = useComposerController({
+    transcript,
+    historyScope: { tmuxSession, windowIndex },
+    uploadProjectName: tmuxSession,
+    cwd,
+    configDefaultModel: null,
+  });
+  const stream = useSseBus({ transcript, setPlanOn: composer.setPlanOn });
+  const parts = useMemo(() => ({ transcript, stream, composer }), [transcript, stream, composer]);
+  const sender = useMemo(() => new Sender(parts), [parts]);
+  useEffect(() => {
+    void stream.refreshQuestions();
+    void stream.refreshPermissions();
+    return sender.start();
+  }, [stream, sender]);
+  const running = useLive(stream.store, fields => fields.running);
+  return (
+    <section className={styles.session}>
+      <div className={styles.tail}>
+        <QuestionCards parts={parts} />
+        <PlanQuestion parts={parts} drafts={sender.drafts} />
+      </div>
+      <ChatCards parts={parts} sender={sender} isActive viewOnly={false} progress={null} pending={null} />
+      <Composer
+        composer={composer}
+        isActive
+        running={running}
+        submit={() => void sender.submit()}
+        abort={() => void sender.abort()}
+      />
+    </section>
+  );
+}

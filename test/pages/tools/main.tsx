@@ -1,0 +1,78 @@
+import '../../../src/renderer/foundation/theme/base.css';
+import { StrictMode, useMemo } from 'react';
+import { createRoot } from 'react-dom/client';
+import { MarkdownBody } from '../../../src/renderer/foundation/markdown/markdown.tsx';
+import { useStore } from '../../../src/renderer/foundation/store/store.ts';
+import { applyTheme } from '../../../src/renderer/foundation/theme/theme.ts';
+import { collectFinishedKeys, deriveBackgroundCards } from '../../../src/renderer/rules/jobs.ts';
+import { layoutTranscript } from '../../../src/renderer/stream/layout.ts';
+import { setGroupExpanded, ToolGroupRow } from '../../../src/renderer/transcript/tools/group.tsx';
+import {
+  BackgroundResultCard,
+  BackgroundRunCards,
+} from '../../../src/renderer/transcript/tools/job-cards.tsx';
+import type { DelegateJob } from '../../../src/shared/box-services.ts';
+import type { Message, Part } from '../../../src/shared/transcript.ts';
+import styles from './tools.module.css';
+
+interface Session {
+  title: string;
+  messages: Message[];
+}
+
+const query = new URLSearchParams(location.search);
+const verbose = query.has('verbose');
+applyTheme(query.get('theme') === 'light' ? 'light' : 'dark');
+
+function Other({ part }: { part: Part }) {
+  if (part.type === 'background-result') return <BackgroundResultCard part={part} />;
+  return part.type === 'text' && <MarkdownBody text={part.text} />;
+}
+
+function Transcript({ title, messages }: Session) {
+  const layout = useMemo(
+    () => layoutTranscript(messages, { running: false, showThinking: verbose }),
+    [messages],
+  );
+  const jobs = useStore(state => state.jobs);
+  const sessionId = messages[0]?.info.sessionID ?? '';
+  const cards = deriveBackgroundCards(Object.values(jobs), sessionId, collectFinishedKeys(messages));
+  return (
+    <section className={styles.session}>
+      <h2>{title}</h2>
+      <div className={styles.turns}>
+        {[...layout.blocksByMessage.values()]
+          .flat()
+          .map(block =>
+            block.kind === 'tools' ? (
+              <ToolGroupRow key={block.group.id} group={block.group} showThinking={verbose} />
+            ) : (
+              <Other key={block.part.id} part={block.part} />
+            ),
+          )}
+        {cards.length > 0 && <BackgroundRunCards cards={cards} />}
+      </div>
+    </section>
+  );
+}
+
+const boxes: { sessions: Session[]; jobs: DelegateJob[] }[] = await (await fetch('/boxes.json')).json();
+const sessions = boxes.flatMap(box => box.sessions).filter(({ messages }) => messages.length > 1);
+useStore.getState().setJobs(boxes.flatMap(({ jobs }) => jobs));
+
+if (!query.has('closed')) {
+  for (const { title, messages } of sessions) {
+    if (title === 'Two hundred calls') continue;
+    for (const { view } of messages) for (const { id } of view?.runs ?? []) setGroupExpanded(id, true);
+  }
+}
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <main className={styles.page}>
+      {sessions.map(session => (
+        <Transcript key={session.title} {...session} />
+      ))}
+    </main>
+  </StrictMode>,
+);
