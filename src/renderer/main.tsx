@@ -11,6 +11,7 @@ import { dropStoredToken } from './foundation/credentials.ts';
 import { initRendererLogging } from './foundation/log.ts';
 import { loadPersistedSnapshot } from './foundation/store/store.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
+import { migrateModelPrefs } from './models/migrate-prefs.ts';
 import { App } from './shell/app.tsx';
 
 const isDemoMode = new URLSearchParams(location.search).has('demo');
@@ -31,8 +32,9 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
     applyTheme(themeOf(config?.theme));
     const seed = desktopHttpClientSeed(config);
     if (!seed) return;
-    installHttpTransport(seed);
+    const paired = installHttpTransport(seed);
     loadPersistedSnapshot(config?.boxId);
+    if (paired) void migrateModelPrefs();
   } catch (error) {
     console.warn('[vrl] configGet failed at entry:', error);
     applyTheme('system');

@@ -1,5 +1,6 @@
 import { fireEvent, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { BUILT } from '../foundation/built.ts';
 import {
   loadSession,
   reportExplorerWidth,
@@ -26,6 +27,9 @@ function press(combination: string): boolean {
     altKey: held('alt'),
   });
 }
+
+// The keys of these panels are tried before the panels are there.
+Object.assign(BUILT, { explorer: true, artifacts: true });
 
 const calls: string[] = [];
 const note = (name: string) => () => void calls.push(name);

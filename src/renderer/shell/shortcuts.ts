@@ -1,5 +1,6 @@
 /** The window's own keys. Those of a component, such as the composer or the terminal, stand with it. */
 import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { BUILT } from '../foundation/built.ts';
 import {
   shownRightPanel,
   TREE_TOO_NARROW_REASON,
@@ -38,7 +39,7 @@ const isExplorerKey = ({ key, code }: KeyboardEvent): boolean =>
 
 function explorerAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
   const { activeSessionId: sessionId, explorerKeysLive } = context;
-  if (!sessionId || !explorerKeysLive) return;
+  if (!BUILT.explorer || !sessionId || !explorerKeysLive) return;
   if (!press.shiftKey && !press.altKey) return () => toggleExplorer(sessionId);
   if (shownRightPanel(sessionId) !== 'explorer' || (press.shiftKey && press.altKey)) return;
   if (press.shiftKey) return () => toggleExpanded(sessionId);
@@ -64,7 +65,7 @@ function plainAction(press: KeyboardEvent, context: ShortcutContext): Action | u
     case 'f':
       return inChat && !settingsOpen && !press.defaultPrevented ? toggleSearch : undefined;
     case 'i':
-      return inChat ? () => toggleArtifacts(activeSessionId) : undefined;
+      return BUILT.artifacts && inChat ? () => toggleArtifacts(activeSessionId) : undefined;
   }
 }
 

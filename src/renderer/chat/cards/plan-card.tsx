@@ -5,7 +5,6 @@ import type { PlanProposal } from '../../../shared/chat.ts';
 import type { ModelRef } from '../../../shared/config.ts';
 import { Button, SplitButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
-import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import { ModelMenu } from '../../models/model-menu.tsx';
 import { countOf } from '../../rules/format.ts';
 import {
@@ -112,7 +111,7 @@ export function PlanCard({
           {planUrl && (
             <p className={styles.page} title={planUrl}>
               <Link size={12} />
-              <ExternalLink href={planUrl}>{planUrl}</ExternalLink>
+              <span>{planUrl}</span>
             </p>
           )}
         </div>

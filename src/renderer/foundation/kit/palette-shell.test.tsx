@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
@@ -45,17 +45,18 @@ test.each([
   expect(onPick).toHaveBeenCalledExactlyOnceWith(picked);
 });
 
-test('it closes once, after its end has played, and lets Escape through', async () => {
+test('it closes once, after its end has played, and lets Escape through', () => {
+  vi.useFakeTimers();
   const shortcuts = vi.fn();
   window.addEventListener('keydown', shortcuts);
   const onClose = openPalette([]);
-  await userEvent.keyboard('{Enter}{ArrowDown}');
-  await userEvent.keyboard('{Escape}');
-  await userEvent.click(screen.getByText('ESC'));
+  const field = screen.getByRole('textbox');
+  for (const key of ['Enter', 'ArrowDown', 'Escape']) fireEvent.keyDown(field, { key });
+  fireEvent.click(screen.getByText('ESC'));
   expect(onClose).not.toHaveBeenCalled();
-  await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
-  await new Promise(resolve => setTimeout(resolve, 120));
+  vi.advanceTimersByTime(1000);
   expect(onClose).toHaveBeenCalledOnce();
   expect(shortcuts.mock.lastCall?.[0].key).toBe('Escape');
   window.removeEventListener('keydown', shortcuts);
+  vi.useRealTimers();
 });

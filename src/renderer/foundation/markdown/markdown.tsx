@@ -2,18 +2,17 @@
  * Markdown as boxes and agents write it; HTML in it stays text. Folders that know more of what is written, such as
  * which words are files, bring their own views and transforms.
  */
-import { type ComponentType, memo, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { type ComponentType, memo, type ReactNode, useEffect, useState } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { isInterwoven, isTangled, splitBlocks } from './blocks.ts';
 import { CodeBlock, type CodeBlockProps } from './code-block.tsx';
 import { ExternalLink } from './external-link.tsx';
 import styles from './markdown.module.css';
+import { useUnhurried } from './unhurried.ts';
 
 /** Parsing a longer text would hold up the page. */
 export const MARKDOWN_MAX_CHARS = 50_000;
-/** A growing piece of more characters is drawn less often than the display could, or it would take all its time. */
-const LONG_PIECE = 1000;
 /** After so long without a change, a text counts as finished. */
 const FINISHED_MS = 500;
 
@@ -77,21 +76,6 @@ interface ParsingProps {
   treePlugins?: Options['remarkPlugins'];
   viewPlugins?: Options['rehypePlugins'];
   urlTransform?: Options['urlTransform'];
-}
-
-/** What it answers lags behind a long text that grows, the longer the more. */
-function useUnhurried(text: string): string {
-  const [shown, setShown] = useState(text);
-  const isBehind = shown !== text;
-  const catchUp = useEffectEvent(() => setShown(text));
-  useEffect(() => {
-    if (!isBehind) return;
-    const timer = setTimeout(catchUp, shown.length / 50);
-    return () => clearTimeout(timer);
-  }, [isBehind, shown]);
-  if (!isBehind || (text.length > LONG_PIECE && text.startsWith(shown))) return shown;
-  setShown(text);
-  return text;
 }
 
 type PieceProps = ParsingProps & { text: string };

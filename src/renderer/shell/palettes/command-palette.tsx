@@ -136,7 +136,8 @@ interface SessionPalettesProps {
 
 /** Keeps what was typed and chosen while the palette is closed. */
 export function SessionPalettes({ ref, onActivate }: SessionPalettesProps) {
-  const [shown, setShown] = useState<'commands' | 'inbox' | null>(null);
+  const [paletteOpen, setPaletteOpen] = useState(false);
+  const [inboxOpen, setInboxOpen] = useState(false);
   const [query, setQuery] = useState('');
   const [sel, setSel] = useState(0);
 
@@ -147,22 +148,24 @@ export function SessionPalettes({ ref, onActivate }: SessionPalettesProps) {
   useImperativeHandle(ref, () => ({
     open(text) {
       if (text !== undefined) search(text);
-      setShown('commands');
+      setPaletteOpen(true);
     },
   }));
 
-  if (shown === 'inbox') return <InboxPalette onClose={() => setShown(null)} />;
   return (
-    shown === 'commands' && (
-      <CommandPalette
-        query={query}
-        setQuery={search}
-        sel={sel}
-        setSel={setSel}
-        onClose={() => setShown(null)}
-        onActivate={onActivate}
-        onOpenInbox={() => setShown('inbox')}
-      />
-    )
+    <>
+      {paletteOpen && (
+        <CommandPalette
+          query={query}
+          setQuery={search}
+          sel={sel}
+          setSel={setSel}
+          onClose={() => setPaletteOpen(false)}
+          onActivate={onActivate}
+          onOpenInbox={() => setInboxOpen(true)}
+        />
+      )}
+      {inboxOpen && <InboxPalette onClose={() => setInboxOpen(false)} />}
+    </>
   );
 }

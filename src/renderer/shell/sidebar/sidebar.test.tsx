@@ -11,6 +11,8 @@ import { memoryStorage, replacePageStorage } from '../../foundation/page-storage
 import { useStore } from '../../foundation/store/store.ts';
 import { Sidebar, type SidebarHandle } from './sidebar.tsx';
 
+vi.mock('../../header/inbox-palette.tsx', () => ({ InboxPalette: () => 'The inbox.' }));
+
 const store = () => useStore.getState();
 const toasts = () => store().appToasts.map(({ tone, message }) => `${tone}: ${message}`);
 
@@ -375,8 +377,12 @@ describe('command palette', () => {
     await userEvent.keyboard('{Enter}');
     expect(store()).toMatchObject({ activeProjectName: 'web', activeWindowByProject: { web: 0 } });
     await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+
     act(() => handle().openPalette());
     expect(await search('')).toHaveLength(6);
+    await userEvent.keyboard('{Enter}');
+    await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+    screen.getByText('The inbox.');
   });
 
   test('a selection beyond the last session returns to the top', async () => {

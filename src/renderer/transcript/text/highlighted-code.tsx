@@ -1,6 +1,5 @@
 /** Code in colours. It brings the grammars along, so it is loaded with the first code that needs one. */
 import type { RootContent } from 'hast';
-import { memo } from 'react';
 import actionscript from 'refractor/actionscript';
 import bash from 'refractor/bash';
 import c from 'refractor/c';
@@ -97,7 +96,7 @@ function collect(nodes: RootContent[], tone: Tone, stretches: Stretch[]): Stretc
   return stretches;
 }
 
-export default memo(function HighlightedCode({ lang, code }: { lang: string; code: string }) {
+export default function HighlightedCode({ lang, code }: { lang: string; code: string }) {
   if (!refractor.registered(lang)) return code;
   const stretches = collect(refractor.highlight(code, lang).children, 'plain', []);
   return (
@@ -113,4 +112,4 @@ export default memo(function HighlightedCode({ lang, code }: { lang: string; cod
       )}
     </code>
   );
-});
+}

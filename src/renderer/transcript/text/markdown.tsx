@@ -1,5 +1,5 @@
 /** The agent's prose: markdown with coloured code, and with links also where nobody marked them. */
-import { lazy, memo, Suspense } from 'react';
+import { lazy, Suspense } from 'react';
 import remarkGfm from 'remark-gfm';
 import { CodeBlock } from '../../foundation/markdown/code-block.tsx';
 import {
@@ -8,6 +8,7 @@ import {
   markdownElements,
   PlainText,
 } from '../../foundation/markdown/markdown.tsx';
+import { useUnhurried } from '../../foundation/markdown/unhurried.ts';
 import { linkifySchemelessInTree } from './find-links.ts';
 import { Linkified } from './links.tsx';
 
@@ -41,15 +42,17 @@ const ELEMENTS = markdownElements({
 });
 const MD_TREE_PLUGINS = [remarkGfm, linkifySchemelessInTree];
 
-const Prose = memo(function Prose({ text }: { text: string }) {
-  if (text.length > MARKDOWN_MAX_CHARS) {
-    return (
-      <PlainText>
-        <Linkified text={text} />
-      </PlainText>
-    );
-  }
-  return <MarkdownBody text={text} elements={ELEMENTS} treePlugins={MD_TREE_PLUGINS} />;
-});
+const LongText = ({ text }: { text: string }) => (
+  <PlainText>
+    <Linkified text={useUnhurried(text)} />
+  </PlainText>
+);
+
+const Prose = ({ text }: { text: string }) =>
+  text.length > MARKDOWN_MAX_CHARS ? (
+    <LongText text={text} />
+  ) : (
+    <MarkdownBody text={text} elements={ELEMENTS} treePlugins={MD_TREE_PLUGINS} />
+  );
 
 export const renderMarkdown = (text: string) => <Prose text={text} />;

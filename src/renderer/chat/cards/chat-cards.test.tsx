@@ -1,0 +1,143 @@
+import { render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { chatParts } from '../../../../test/chat-parts.ts';
+import { installFake } from '../../../../test/fake-api.ts';
+import type { InstalledApi } from '../../../shared/api.ts';
+import type { PermissionRequest } from '../../../shared/chat.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { ChatCards } from './chat-cards.tsx';
+import { PermissionCard } from './permission-card.tsx';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  useStore.setState(useStore.getInitialState(), true);
+});
+
+const asks = (id: string): PermissionRequest => ({
+  id,
+  sessionID: 'sub',
+  permission: 'bash',
+  metadata: { command: `run ${id}` },
+});
+
+/** A chat that waits for the named permissions, with the composer's field below its cards. */
+function open(ids: string[], members: InstalledApi = {}, viewOnly = false) {
+  const parts = chatParts('s');
+  parts.stream.store.setState({ permissions: ids.map(asks) });
+  const reply = vi.fn<InstalledApi['opencodePermissionReply'] & {}>(async () => {});
+  installFake({ opencodePermissionReply: reply, delegatePendingApprovals: async () => [], ...members });
+  const sender = {
+    store: createStore(() => ({ sendBusy: false, healthReset: null, resetting: false, ecoLevel: 0 })),
+    resetHealth: async () => {},
+  };
+  const draw = (progress: string | null = null) => (
+    <>
+      <ChatCards
+        parts={parts}
+        sender={sender}
+        isActive
+        viewOnly={viewOnly}
+        progress={progress ? { sessionID: 's', state: progress, label: '' } : null}
+        pending={null}
+      />
+      <textarea ref={parts.composer.inputRef} />
+      <button type="button">Send</button>
+    </>
+  );
+  const { rerender } = render(draw());
+  return { ...parts, reply, user: userEvent.setup(), report: (state: string) => rerender(draw(state)) };
+}
+
+const command = () => screen.getAllByText(/^run /)[0]?.textContent;
+
+test.each<[Partial<PermissionRequest>, string]>([
+  [
+    { permission: 'bash', metadata: { command: 'ls' }, always: ['ls *', 'cat *'] },
+    'Run a shell command?lslsAllow once⏎Always allow\u00a0ls *, cat *Reject',
+  ],
+  [
+    { permission: 'edit', metadata: { command: 'ls', filepath: '/a' }, always: [] },
+    'Edit a file?/a/aAllow once⏎Reject',
+  ],
+  [{ permission: 'teleport', metadata: undefined }, 'Allow this action?teleportAllow once⏎Reject'],
+])('the permission %j reads "%s"', (more, text) => {
+  const { container } = render(<PermissionCard perm={{ ...asks('a'), ...more }} onReply={() => {}} />);
+  expect(container.textContent).toBe(text);
+});
+
+test('the newest request shows, the others wait behind it, and one that comes back has its old place', async () => {
+  const { reply, report, user, stream } = open(['a', 'b']);
+  expect(command()).toBe('run b');
+  report('blocked');
+  expect(screen.getByText('Blocked — needs a decision')).toBeTruthy();
+  await user.click(screen.getByText('2 more requests ›'));
+  expect(command()).toBe('run b');
+
+  report('working');
+  await user.click(screen.getAllByText('Allow once')[0]!);
+  expect(reply).toHaveBeenCalledWith('b', 'once', 'sub');
+  await waitFor(() => expect(command()).toBe('run a'));
+  stream.store.setState({ permissions: ['b', 'a'].map(asks) });
+  await waitFor(() => expect(command()).toBe('run b'));
+});
+
+test('a session that is only watched asks nothing, and tells its errors', () => {
+  const { stream } = open(['a'], {}, true);
+  expect(screen.queryByText('Allow once')).toBeNull();
+  stream.setSendError('No room left');
+  return screen.findByText('⚠ No room left');
+});
+
+test('a double click answers the first request only', async () => {
+  const { reply, user } = open(['a', 'b']);
+  await user.dblClick(screen.getByText('Allow once'));
+  await waitFor(() => expect(command()).toBe('run a'));
+  expect(reply).toHaveBeenCalledOnce();
+});
+
+test('an answer that fails says so, and the card is there to be answered again', async () => {
+  const { reply, user, stream } = open(['a'], {
+    opencodePermissions: () => Promise.reject(new TypeError('Failed to fetch')),
+  });
+  reply.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await user.click(screen.getByText('Allow once'));
+  await screen.findByText('⚠ Failed to fetch');
+  await user.click(screen.getByText('Allow once'));
+  await waitFor(() => expect(stream.fields).toMatchObject({ permissions: [], sendError: null }));
+  expect(reply).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['whose reply was lost shows no error once the box asks no more', 'Failed to fetch', null],
+  ['that the box refuses stays an error', 'This request is closed', 'This request is closed'],
+])('an answer %s', async (_, message, shown) => {
+  const { reply, user, stream } = open(['a'], { opencodePermissions: async () => [] });
+  reply.mockRejectedValueOnce(new Error(message));
+  await user.click(screen.getByText('Allow once'));
+  await waitFor(() => expect(stream.fields).toMatchObject({ permissions: [], sendError: shown }));
+});
+
+test('keys lead from the field into the card and back, and letters always reach the field', async () => {
+  const { reply, user, composer } = open(['a']);
+  const field = composer.inputRef.current!;
+  field.focus();
+  await user.keyboard('{Enter}');
+  expect(reply).not.toHaveBeenCalled();
+  await user.keyboard('ok');
+  expect(field.value).toBe('ok');
+  await user.keyboard('{Enter}');
+  expect(document.activeElement).toBe(field);
+
+  await user.tab();
+  await user.tab();
+  expect(document.activeElement?.textContent).toBe('Reject');
+  await user.tab();
+  expect(document.activeElement?.textContent).toBe('Send');
+
+  field.focus();
+  await user.keyboard('{Tab}{Enter}');
+  expect(reply).toHaveBeenCalledWith('a', 'once', 'sub');
+  await waitFor(() => expect(document.activeElement).toBe(field));
+});
