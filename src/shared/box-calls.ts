@@ -202,12 +202,24 @@ interface WorkspaceCalls {
     | { ok: false; error: string };
 }
 
+/** A git repository that the box has found in its user's folders. */
+export interface ProbedRepo {
+  path: string;
+  name: string;
+  branch?: string;
+  /** A repository without a remote has none. */
+  originUrl?: string;
+  /** Milliseconds since the epoch. */
+  lastCommitAt?: number;
+}
+
 interface ForgeCalls {
   'forge:probe': () => {
-    repos: Loose[];
-    cli: { authenticated: boolean; login?: string } | null;
-    homeDir: string;
-    proposedRoot: string;
+    repos?: ProbedRepo[];
+    cli?: { authenticated: boolean; login?: string } | null;
+    homeDir?: string;
+    /** The folder for new workspaces. */
+    proposedRoot?: string;
   };
   'forge:status': (input?: { validate: true }) => {
     connected: boolean;

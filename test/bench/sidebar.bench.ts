@@ -3,7 +3,7 @@ import { manySessions } from '../box/fixtures.ts';
 import { startPaired } from '../support/paired.ts';
 import { judge } from './measure.ts';
 
-const FRAME = 1000 / 60;
+const FRAME = 16;
 
 /** Runs in the page: what each frame takes, from its beginning until it is painted. */
 const timeFrames = (count: number) =>

@@ -14,21 +14,22 @@ import { judge } from './measure.ts';
 const FRAME = 1000 / 60;
 const TEXT = 'Then add the new endpoint to the docs, and tell support about it. '.repeat(4);
 
-/** Runs in the page: times each key from its press until the frame with its letter is painted. */
-const timeKeys = (count: number) =>
-  new Promise<number[]>(resolve => {
-    const times: number[] = [];
-    const painted = new MessageChannel();
-    const pressed: number[] = [];
-    painted.port1.onmessage = () => {
-      times.push(...pressed.splice(0).map(press => performance.now() - press));
-      if (times.length >= count) resolve(times);
-    };
-    addEventListener('input', ({ timeStamp }) => {
-      pressed.push(timeStamp);
-      requestAnimationFrame(() => painted.port2.postMessage(null));
-    });
+/** Begins to time each key, from its press until the frame with its letter is painted. Runs in the page. */
+function timeKeys() {
+  const times: number[] = [];
+  const pressed: number[] = [];
+  const painted = new MessageChannel();
+  painted.port1.onmessage = () => {
+    times.push(...pressed.splice(0).map(press => performance.now() - press));
+  };
+  addEventListener('keydown', ({ timeStamp }) => {
+    pressed.push(timeStamp);
+    requestAnimationFrame(() => painted.port2.postMessage(null));
   });
+  Object.assign(globalThis, { times });
+}
+
+declare const times: number[];
 
 test('a letter is drawn with the next frame while a reply streams', async () => {
   const box = await startBox({ fixture: workday, pace: 1, crossOrigin: true });
@@ -48,14 +49,12 @@ test('a letter is drawn with the next frame while a reply streams', async () => 
     await page.keyboard.press('Enter');
     await page.getByText('All is well. All is well.').waitFor();
 
-    for (const [name, start] of [
-      ['text', ''],
-      ['command', '/help '],
-    ]) {
-      await page.getByRole('textbox').fill(start!);
-      const times = page.evaluate(timeKeys, TEXT.length);
+    await page.evaluate(timeKeys);
+    for (const [name, start] of Object.entries({ 'plain text': '', 'a command': '/help ' })) {
+      await page.getByRole('textbox').fill(start);
+      await page.evaluate(() => times.splice(0));
       await page.keyboard.type(TEXT, { delay: 15 });
-      judge(`key press to drawn letter, ${name}, reply streaming`, FRAME, await times);
+      judge(`key press to drawn letter, ${name}, reply streaming`, FRAME, await page.evaluate(() => times));
     }
   } finally {
     await browser.close();

@@ -14,11 +14,12 @@ import { SessionHeader } from '../header/session-header.tsx';
 import { useCatchUp } from '../stream/catch-up.ts';
 import { CatchUpPill } from '../stream/catch-up-pill.tsx';
 import { useSseBus } from '../stream/session-stream.ts';
-import { type TranscriptState, useTranscriptState } from '../stream/transcript.ts';
+import { useTranscriptState } from '../stream/transcript.ts';
 import { useLive } from '../stream/use-live.ts';
 import { ChatCards } from './cards/chat-cards.tsx';
 import { ReadOnlyJobBar } from './cards/job-bar.tsx';
 import styles from './chat-panel.module.css';
+import { ChatTranscript } from './chat-transcript.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
 import { DropZone } from './drop-zone.tsx';
 import { useBranch, useContextFigures, useJobView, useProgress } from './feeds.ts';
@@ -84,7 +85,7 @@ export function ChatPanel(props: ChatPanelProps) {
   const figures = useContextFigures(stream, useActiveModel(composer.model));
   const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
 
-  const [, setThinking] = useState(false);
+  const [showThinking, setThinking] = useState(false);
   useThinkingKey(() => setThinking(shown => !shown));
   useActivation(parts, isActive, isLoaded);
   const { registerModelControl, unregisterModelControl } = props;
@@ -96,6 +97,8 @@ export function ChatPanel(props: ChatPanelProps) {
   useSeedPrompt(props.seedPrompt, composer);
   useComposerEvents(sessionId, composer, sender);
 
+  const viewOnly = job.view !== null;
+  const pendingIds = useMemo(() => new Set(pending.map(({ id }) => id)), [pending]);
   const pendingCard = useMemo(
     () =>
       pending.length > 0 ? <PendingCard items={pending} running={running} pending={sender.pending} /> : null,
@@ -128,19 +131,21 @@ export function ChatPanel(props: ChatPanelProps) {
         onToggleArtifacts={props.onToggleArtifacts}
         hiddenStatusItems={hiddenStatusItems}
       />
-      <div className={styles.transcript}>
-        <PlainTranscript transcript={transcript} />
-        {catchUp.pill && (
-          <div className={styles.float}>
-            <CatchUpPill {...catchUp.pill} />
-          </div>
-        )}
-      </div>
+      <ChatTranscript
+        parts={parts}
+        sender={sender}
+        isActive={isActive}
+        viewOnly={viewOnly}
+        showThinking={showThinking}
+        progress={progress}
+        pendingIds={pendingIds}
+        pill={catchUp.pill && <CatchUpPill {...catchUp.pill} />}
+      />
       <ChatCards
         parts={parts}
         sender={sender}
         isActive={isActive}
-        viewOnly={job.view !== null}
+        viewOnly={viewOnly}
         progress={progress}
         pending={pendingCard}
       />
@@ -161,20 +166,6 @@ export function ChatPanel(props: ChatPanelProps) {
         />
       )}
     </DropZone>
-  );
-}
-
-/** Until the transcript's own rows are there. */
-function PlainTranscript({ transcript }: { transcript: TranscriptState }) {
-  const messages = useLive(transcript.store, fields => fields.messages);
-  return (
-    <div style={{ height: '100%', overflow: 'auto', whiteSpace: 'pre-wrap' }}>
-      {messages?.map(({ info, parts }) => (
-        <p key={info.id}>
-          {info.role}: {parts.map(part => ('text' in part ? part.text : `[${part.type}]`)).join('\n')}
-        </p>
-      ))}
-    </div>
   );
 }
 

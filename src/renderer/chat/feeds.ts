@@ -211,15 +211,15 @@ const resultsIn = readOnce(message => collectFinishedKeys([message]));
 
 const NO_CARDS: BackgroundCard[] = [];
 
-/** The jobs that this session has started, until their results stand in its transcript. */
-export function useBackgroundCards(sessionId: string, transcript: TranscriptState): BackgroundCard[] {
+/** The jobs that this session has started, until their results stand in its transcript. A job itself shows none. */
+export function useBackgroundCards({ sessionId, store }: TranscriptState, isJob: boolean): BackgroundCard[] {
   const jobs = useStore(state => state.jobs);
   const candidates = useMemo(
-    () => Object.values(jobs).filter(job => isCardCandidate(job, sessionId)),
-    [jobs, sessionId],
+    () => (isJob ? [] : Object.values(jobs).filter(job => isCardCandidate(job, sessionId))),
+    [jobs, sessionId, isJob],
   );
   const held = useRef(NO_CARDS);
-  return useLive(transcript.store, ({ messages }) => {
+  return useLive(store, ({ messages }) => {
     const cards = candidates.length > 0 ? cardsFor(candidates, sessionId, messages ?? []) : NO_CARDS;
     if (!sameBackgroundCards(held.current, cards)) held.current = cards;
     return held.current;
@@ -233,6 +233,3 @@ function cardsFor(jobs: DelegateJob[], sessionId: string, messages: Message[]): 
     childIds: new Set(finished.flatMap(({ childIds }) => [...childIds])),
   });
 }
-
-export const useRunningJobCount = (): number =>
-  useStore(({ jobs }) => Object.values(jobs).filter(({ status }) => status === 'running').length);

@@ -21,7 +21,11 @@ interface ChatProps {
   windowIndex: number;
 }
 
-const textOf = ({ parts }: Message) => parts.map(part => ('text' in part ? part.text : '')).join('');
+const textOf = ({ parts }: Message) =>
+  parts
+    .map(part => ('text' in part ? part.text : ''))
+    .join('')
+    .slice(-2000);
 
 export function Chat({ sessionId, cwd, tmuxSession, windowIndex }: ChatProps) {
   const transcript = useTranscriptState({ sessionId, isActive: true });

@@ -1,4 +1,4 @@
-import { render, screen, waitFor } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -90,10 +90,21 @@ test('a session that is only watched asks nothing, and tells its errors', () => 
   return screen.findByText('⚠ No room left');
 });
 
-test('a double click answers the first request only', async () => {
+test('a double click answers once, wherever its second press lands', async () => {
   const { reply, user } = open(['a', 'b']);
   await user.dblClick(screen.getByText('Allow once'));
   await waitFor(() => expect(command()).toBe('run a'));
+  fireEvent.click(screen.getByText('Allow once'), { detail: 2 });
+  expect(reply).toHaveBeenCalledOnce();
+});
+
+test('a card that an older frame shows again is not answered twice', async () => {
+  const { reply, user, stream } = open(['slow']);
+  reply.mockReturnValue(new Promise(() => {}));
+  await user.click(screen.getByText('Allow once'));
+  await waitFor(() => expect(screen.queryByText('Allow once')).toBeNull());
+  stream.store.setState({ permissions: [asks('slow')] });
+  await user.click(await screen.findByText('Reject'));
   expect(reply).toHaveBeenCalledOnce();
 });
 

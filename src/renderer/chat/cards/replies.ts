@@ -23,8 +23,11 @@ interface Lists {
   questions: QuestionRequest[];
 }
 
-/** Requests whose answer is on its way. */
-const underWay = new Set<string>();
+/** For so long a frame from before the answer can show the card again. */
+const ECHO_MS = 5000;
+
+/** When the answers that are on their way were given, by request. */
+const underWay = new Map<string, number>();
 
 /** One request in its list, and in the mark that the sidebar shows for its session. */
 function cardOf<Kind extends keyof Lists>(
@@ -70,9 +73,8 @@ async function answer(
   send: () => Promise<unknown>,
 ): Promise<boolean> {
   card.drop();
-  // A frame from before the answer can show the card again for a moment.
-  if (underWay.has(requestId)) return false;
-  underWay.add(requestId);
+  if (Date.now() - (underWay.get(requestId) ?? 0) < ECHO_MS) return false;
+  underWay.set(requestId, Date.now());
   try {
     await send();
     forgetAnswer(requestId);

@@ -72,7 +72,7 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
   return { ...focusProps, onKeyDown };
 }
 
-/** When the row or the field that has the focus goes away, the rail takes it back. */
+/** The document's focus goes where the focus key rests, and comes back when the row or field that had it is gone. */
 function useFollowedFocus(
   container: RefObject<HTMLElement | null>,
   focusedKey: string | null,
@@ -83,9 +83,9 @@ function useFollowedFocus(
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves the focus or takes it away.
   useEffect(() => {
     const rail = container.current;
-    if (!rail || isRenaming) return;
-    const isLost = hadFocus.current && document.activeElement === document.body;
-    if (!isLost && !rail.contains(document.activeElement)) return;
+    const focused = document.activeElement;
+    const isLost = hadFocus.current && focused === document.body;
+    if (!rail || !(isLost || rail.contains(focused)) || focused?.matches('input')) return;
     const row = rail.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]');
     (row ?? (isLost ? rail : null))?.focus({ preventScroll: true });
     row?.scrollIntoView?.({ block: 'nearest' });

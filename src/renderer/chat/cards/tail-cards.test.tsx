@@ -1,0 +1,171 @@
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { chatParts } from '../../../../test/chat-parts.ts';
+import { installFake } from '../../../../test/fake-api.ts';
+import type { InstalledApi } from '../../../shared/api.ts';
+import type { DelegateJob } from '../../../shared/box-services.ts';
+import type { PlanProposal, QuestionPrompt, QuestionRequest } from '../../../shared/chat.ts';
+import { delegateModelKey } from '../../foundation/preferences.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { Drafts } from '../drafts.ts';
+import { PlanQuestion, QuestionCards } from './tail-cards.tsx';
+
+const offline = () => Promise.reject(new TypeError('Failed to fetch'));
+/** Breaks off once the card has gone. */
+const brokenAnswer = async () => {
+  await waitFor(() => expect(screen.queryByRole('article')).toBeNull());
+  return offline();
+};
+
+beforeEach(() => localStorage.clear());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  useStore.setState(useStore.getInitialState(), true);
+});
+
+let asked = 0;
+
+function open(more: Partial<QuestionRequest>, members: InstalledApi = {}) {
+  const parts = chatParts('s');
+  // What is written on a card outlives it, so each test asks anew.
+  asked += 1;
+  const question = { id: `call${asked}`, requestId: 'q', sessionID: 's', questions: [], ...more };
+  parts.stream.store.setState({ questions: [question] });
+  const reply = vi.fn<InstalledApi['opencodeQuestionReply'] & {}>(async () => {});
+  const prompt = vi.fn<InstalledApi['opencodePrompt'] & {}>(async () => {});
+  installFake({
+    opencodeQuestionReply: reply,
+    opencodePrompt: prompt,
+    opencodeQuestions: offline,
+    opencodeModels: async () => [{ providerID: 'openai', id: 'gpt', name: 'GPT' }],
+    opencodeDefaultModel: async () => ({ providerID: 'openai', modelID: 'gpt' }),
+    ...members,
+  });
+  render(
+    <>
+      <QuestionCards parts={parts} />
+      <PlanQuestion parts={parts} drafts={new Drafts(parts)} />
+    </>,
+  );
+  return { ...parts, reply, prompt, user: userEvent.setup() };
+}
+
+const form: QuestionPrompt[] = [
+  {
+    header: 'Address',
+    question: 'How long?',
+    options: [{ label: '90 days' }, { label: 'Until it is through (Recommended)' }],
+  },
+  {
+    header: 'Teams',
+    question: 'Who should know?',
+    multiple: true,
+    options: [{ label: 'Support (Recommended)' }, { label: 'Finance' }],
+  },
+  { header: 'Day', question: 'When?', options: [] },
+];
+
+test('a form is sent when each of its questions has an answer', async () => {
+  const { reply, user } = open({ questions: form });
+  const submit = screen.getByText('Submit') as HTMLButtonElement;
+  const [, teams, day] = screen.getAllByPlaceholderText('Or type your own answer…') as HTMLInputElement[];
+  expect(screen.getByText('1 of 3 answered')).toBeTruthy();
+  await user.click(screen.getByLabelText('Finance'));
+  await user.click(screen.getByLabelText(/^Support/));
+  await user.type(teams!, ' and Ada ');
+  await user.type(day!, '  {Enter}');
+  expect(submit.disabled).toBe(true);
+
+  await user.type(day!, 'Friday');
+  fireEvent.keyDown(day!, { key: 'Enter', isComposing: true });
+  fireEvent.keyDown(day!, { key: 'Enter', shiftKey: true });
+  expect(reply).not.toHaveBeenCalled();
+  await user.keyboard('{Enter}');
+  const answers = [
+    ['Until it is through (Recommended)'],
+    ['Finance', 'Support (Recommended)', 'and Ada'],
+    ['Friday'],
+  ];
+  expect(reply).toHaveBeenCalledWith('q', answers, 's');
+  await waitFor(() => expect(screen.queryByText('Submit')).toBeNull());
+});
+
+test('an answer that fails comes back with what was written', async () => {
+  const { reply, user, stream } = open({ questions: form.slice(2) });
+  reply.mockImplementationOnce(brokenAnswer);
+  await user.type(screen.getByRole('textbox'), 'On Friday, after the backfill{Enter}');
+  await waitFor(() => expect(stream.fields.sendError).toBe('Failed to fetch'));
+  await user.click(await screen.findByText('Submit'));
+  expect(reply).toHaveBeenLastCalledWith('q', [['On Friday, after the backfill']], 's');
+});
+
+test('a malformed question still can be dismissed', async () => {
+  const reject = vi.fn(async () => {});
+  const { user } = open({ questions: 'none' as never }, { opencodeQuestionReject: reject });
+  await user.click(screen.getByText('Dismiss'));
+  expect(reject).toHaveBeenCalledWith('q', 's');
+});
+
+const plan: PlanProposal = { title: 'Move billing', text: 'Plan body', steps: 1, pageUrl: 'https://plans/1' };
+const feedbackField = () => screen.getByPlaceholderText('Anything to change before we start?');
+
+test('a plan is built with what the user adds to it', async () => {
+  const { reply, prompt, user, composer } = open({ plan });
+  composer.setPlanOn(true);
+  await user.type(feedbackField(), ' add tests ');
+  await screen.findByText('Ready to build · GPT · 1 step');
+  await user.click(screen.getByText('Build here'));
+  await waitFor(() => expect(prompt).toHaveBeenCalled());
+  expect(reply).toHaveBeenCalledWith('q', [['Yes']], 's');
+  const model = { providerID: 'openai', modelID: 'gpt' };
+  const options = expect.objectContaining({ appGenerated: true });
+  expect(prompt).toHaveBeenCalledWith(
+    's',
+    'Plan body\n\nadd tests',
+    model,
+    [],
+    undefined,
+    undefined,
+    options,
+  );
+  expect(composer.fields.planOn).toBe(false);
+});
+
+test('a plan whose answer fails is not built, and keeps the feedback', async () => {
+  const { reply, prompt, user, stream } = open({ plan });
+  reply.mockImplementationOnce(brokenAnswer);
+  await user.type(feedbackField(), 'add tests');
+  await user.click(screen.getByText('Build here'));
+  await waitFor(() => expect(stream.fields.sendError).toBe('Failed to fetch'));
+  await waitFor(() => expect((feedbackField() as HTMLInputElement).value).toBe('add tests'));
+  expect(prompt).not.toHaveBeenCalled();
+});
+
+test('feedback that can’t be sent after the plan has gone is in the composer', async () => {
+  const { reply, user, composer } = open({ plan }, { opencodePrompt: offline });
+  await user.type(feedbackField(), 'add tests{Enter}');
+  await waitFor(() => expect(composer.fields.input).toBe('add tests'));
+  expect(reply).toHaveBeenCalledWith('q', [['No']], 's');
+});
+
+test('a job takes the plan on the model that is remembered, unless too many run', async () => {
+  const start = vi.fn(async () => ({ ok: false }));
+  localStorage.setItem(delegateModelKey('infra'), JSON.stringify({ providerID: 'openai', modelID: 'gone' }));
+  const { user, stream } = open({ plan }, { delegateStart: start });
+  await screen.findByText('GPT');
+  await user.click(screen.getByText('Delegate'));
+  expect(start).toHaveBeenCalledWith({
+    prompt: 'Plan body',
+    sessionID: 's',
+    directory: '/home/dev/infra',
+    model: { providerID: 'openai', modelID: 'gpt' },
+  });
+  await waitFor(() => expect(stream.fields.sendError).toBe("Couldn't start the background job."));
+  expect(stream.fields.questions).toHaveLength(1);
+
+  const jobs = Array.from({ length: 5 }, (_, i) => [i, { id: `${i}`, status: 'running' } as DelegateJob]);
+  useStore.setState({ jobs: Object.fromEntries(jobs) });
+  const full = await screen.findAllByTitle('Too many background jobs running (5)');
+  expect(full.map(button => (button as HTMLButtonElement).disabled)).toEqual([true, true]);
+});

@@ -1,0 +1,154 @@
+/** The transcript in its place: with what the agent asks at its end, and the ways into and around it. */
+import { ArrowDown } from 'lucide-react';
+import { memo, type ReactNode, useEffect, useMemo, useRef } from 'react';
+import { useStore as useStoreOf } from 'zustand';
+import type { ProgressRecord } from '../../shared/box-services.ts';
+import { useComposerFields } from '../composer/controller.ts';
+import { IconButton } from '../foundation/kit/buttons.tsx';
+import { onPageEvent } from '../foundation/page-events.ts';
+import { useTranscriptSelection } from '../stream/selection.ts';
+import { useLive } from '../stream/use-live.ts';
+import { QuoteToolbar } from '../transcript/list/quote-toolbar.tsx';
+import { TranscriptScroll } from '../transcript/list/scroll.ts';
+import { Transcript } from '../transcript/list/transcript.tsx';
+import { PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
+import styles from './chat-transcript.module.css';
+import type { ChatParts } from './drafts.ts';
+import { useActiveTodos, useBackgroundCards } from './feeds.ts';
+import type { Sender } from './send.ts';
+
+interface ChatTranscriptProps {
+  parts: ChatParts;
+  sender: Sender;
+  isActive: boolean;
+  /** A session that is only watched asks nobody here. */
+  viewOnly: boolean;
+  showThinking: boolean;
+  progress: ProgressRecord | null;
+  pendingIds: ReadonlySet<string>;
+  /** Stands over the transcript's end, in the place of the way there. */
+  pill: ReactNode;
+}
+
+export const ChatTranscript = memo(function ChatTranscript({
+  parts,
+  sender,
+  isActive,
+  viewOnly,
+  showThinking,
+  progress,
+  pendingIds,
+  pill,
+}: ChatTranscriptProps) {
+  const { transcript, stream, composer } = parts;
+  const scroll = useMemo(() => new TranscriptScroll(), []);
+  const area = useRef<HTMLDivElement>(null);
+  useFollowing(parts, scroll, area, isActive);
+  useEffect(() => {
+    sender.onSend = scroll.toTail;
+  }, [sender, scroll]);
+  const isFollowing = useStoreOf(scroll.store, fields => fields.isFollowing);
+
+  return (
+    <div ref={area} className={styles.area}>
+      <Quoting parts={parts} sender={sender} scroll={scroll} />
+      <Transcript
+        transcript={transcript}
+        stream={stream}
+        scroll={scroll}
+        isActive={isActive}
+        showThinking={showThinking}
+        progress={progress}
+        pendingIds={pendingIds}
+        boxCommands={useComposerFields(composer, fields => fields.commands) ?? undefined}
+        todos={useActiveTodos(stream, transcript)}
+        onDismissTodos={() => stream.store.setState({ todosDismissed: true })}
+        backgroundCards={useBackgroundCards(transcript, viewOnly)}
+      >
+        {!viewOnly && <QuestionCards parts={parts} />}
+        <PlanQuestion parts={parts} drafts={sender.drafts} />
+      </Transcript>
+      <div className={styles.float}>
+        {pill ||
+          (!isFollowing && (
+            <span className={styles.jump}>
+              <IconButton label="Jump to latest" icon={<ArrowDown size={16} />} onClick={scroll.toTail} />
+            </span>
+          ))}
+      </div>
+    </div>
+  );
+});
+
+/** Keeps the tail in sight when the panel comes to the front, and when cards or a longer text take of its height. */
+function useFollowing(
+  { transcript, stream }: ChatParts,
+  scroll: TranscriptScroll,
+  area: { current: HTMLElement | null },
+  isActive: boolean,
+): void {
+  useEffect(() => {
+    const sizes = new ResizeObserver(scroll.keepToTail);
+    sizes.observe(area.current!);
+    return () => sizes.disconnect();
+  }, [scroll, area]);
+
+  useEffect(() => {
+    if (!isActive) return;
+    // A jump that was waiting for this panel has let go of the tail by then.
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(scroll.keepToTail);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [scroll, isActive]);
+
+  const isAsked = useLive(stream.store, ({ questions }) => questions.length > 0);
+  const wantsQuestion = useRef(false);
+  useEffect(() => {
+    const show = () => {
+      if (!isAsked || !wantsQuestion.current) return;
+      wantsQuestion.current = false;
+      scroll.toTail();
+    };
+    show();
+    return onPageEvent('brelo-scroll-to-question', detail => {
+      if (detail?.sessionId !== transcript.sessionId) return;
+      wantsQuestion.current = true;
+      show();
+    });
+  }, [transcript, scroll, isAsked]);
+}
+
+interface QuotingProps extends Pick<ChatTranscriptProps, 'parts' | 'sender'> {
+  scroll: TranscriptScroll;
+}
+
+function Quoting({ parts: { composer, transcript }, sender, scroll }: QuotingProps) {
+  const toolbarRef = useRef<HTMLDivElement>(null);
+  const scrollerRef = useMemo(
+    () => ({
+      get current() {
+        return scroll.scroller;
+      },
+    }),
+    [scroll],
+  );
+  const { quote, quoteNow, quoteNewSessionNow } = useTranscriptSelection({
+    scrollerRef,
+    toolbarRef,
+    sessionId: transcript.sessionId,
+    onQuote(block) {
+      composer.setInput(block + composer.fields.input);
+      composer.focusInput();
+    },
+    onQuoteNewSession: block => void sender.actions.fork(block),
+  });
+  return (
+    <QuoteToolbar
+      quote={quote}
+      toolbarRef={toolbarRef}
+      onQuote={quoteNow}
+      onQuoteNewSession={quoteNewSessionNow}
+    />
+  );
+}

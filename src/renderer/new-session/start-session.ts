@@ -1,0 +1,109 @@
+/** Makes a session on the box out of a draft, and hands the draft's prompt to its chat. */
+import { boxApi } from '../foundation/api.ts';
+import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
+import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { isUnanswered } from '../rules/connection.ts';
+import { promptWindowName } from '../rules/new-session.ts';
+import { landIn, takeCreated } from './create.ts';
+import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';
+
+const UNSENT_TEXT = "The session is open, but your prompt wasn't sent. It's still in the sidebar.";
+
+const draftCalled = (id: string): SessionDraft | undefined =>
+  useStore.getState().drafts.find(draft => draft.id === id);
+
+/** What the user discarded while it was being sent is there again when it wasn't. */
+export const keepDraft = (draft: SessionDraft): void =>
+  useStore.setState(({ drafts }) => ({
+    drafts: drafts.some(({ id }) => id === draft.id) ? drafts : [...drafts, draft],
+  }));
+
+/** The draft is as it was when the user sent it. Whatever fails on the way leaves it in the sidebar. */
+export async function startSession(draft: SessionDraft): Promise<void> {
+  const created = await createWindow(draft, await prepareFolder(draft));
+  const { sessionId } = created;
+  const prompt = draft.input.trim();
+  const attachments = sessionId && prompt ? await uploadAttachments(draft, created.projectName) : [];
+  const late = typedSince(draft.input, draftCalled(draft.id)?.input ?? draft.input);
+
+  const { setAutoSubmitPrompt, setSeedPrompt, dismissDraft, pushAppToast } = useStore.getState();
+  if (sessionId && prompt) {
+    const { model, plan } = draft;
+    setAutoSubmitPrompt({ sid: sessionId, text: prompt, ...(model && { model }), plan, attachments });
+  }
+  if (sessionId && late) setSeedPrompt({ sid: sessionId, text: late });
+
+  landIn(created);
+  if (sessionId || !(prompt || late)) return dismissDraft(draft.id);
+  keepDraft(draft);
+  pushAppToast({ tone: 'error', message: UNSENT_TEXT });
+}
+
+interface StartFolder {
+  cwd: string;
+  worktreePath?: string;
+  /** Nobody has made it yet. */
+  isNew: boolean;
+}
+
+async function prepareFolder(draft: SessionDraft): Promise<StartFolder> {
+  const { scratch, projectName, scratchRoot, wantWorktree, worktreeBranch, cwd } = draft;
+  if (scratch) {
+    refuse(projectNameProblem(projectName));
+    const { path } = await boxApi().projectCreateScratch({ root: scratchRoot, name: projectName });
+    return { cwd: path, isNew: false };
+  }
+  // Asked anew: an agent must not get the main folder because the screen couldn't tell yet.
+  const isRepository =
+    wantWorktree && !isHomeFolder(cwd) && (await boxApi().gitListWorktrees(cwd)).length > 0;
+  if (!isRepository) return { cwd, isNew: true };
+  refuse(branchNameProblem(worktreeBranch));
+  const { path } = await boxApi().gitAddWorktree({ cwd, name: worktreeBranch });
+  return { cwd: path, worktreePath: path, isNew: false };
+}
+
+function refuse(problem: string | null): void {
+  if (problem) throw new Error(problem);
+}
+
+async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, isNew }: StartFolder) {
+  if (mode === 'new-project') {
+    const project = { nameHint: cwd, cwd, windowName: 'default', chatMode: true, createDir: isNew } as const;
+    return takeCreated(await boxApi().tmuxNewSession(project));
+  }
+  const { projectName } = mode;
+  const reply = await boxApi().tmuxNewWindow({
+    sessionName: projectName,
+    windowName: promptWindowName(input),
+    cwd,
+    chatMode: true,
+    ...(worktreePath && { worktreePath }),
+  });
+  return takeCreated(reply, projectName);
+}
+
+/** One after the other. A file that the user adds or takes away before its turn counts. */
+async function uploadAttachments(draft: SessionDraft, projectName: string): Promise<ComposerAttachment[]> {
+  const held = () => draftCalled(draft.id)?.attachments ?? draft.attachments;
+  const mark = (id: string, status: ComposerAttachment['status']) =>
+    useStore.getState().updateDraft(draft.id, {
+      attachments: held().map(each => (each.id === id ? { ...each, status } : each)),
+    });
+  const uploaded: ComposerAttachment[] = [];
+  for (;;) {
+    const next = held().find(({ id }) => !uploaded.some(each => each.id === id));
+    if (!next) return uploaded;
+    const { file, ...attachment } = next;
+    mark(next.id, 'uploading');
+    try {
+      const remotePath = file && (await uploadDraftAttachment(projectName, { file, filename: next.filename }));
+      if (!remotePath) throw new Error(`Failed to upload ${next.filename}`);
+      uploaded.push({ ...attachment, status: 'ready', remotePath });
+      mark(next.id, 'ready');
+    } catch (error) {
+      mark(next.id, 'error');
+      throw isUnanswered(error) ? new Error(`Failed to upload ${next.filename}`) : error;
+    }
+  }
+}

@@ -1,0 +1,128 @@
+/** The repositories that the box has found, and the workspaces that are made of them. */
+import { createStore } from 'zustand/vanilla';
+import type { BoxReply, ProbedRepo } from '../../shared/box-calls.ts';
+import { boxApi, installedApi } from '../foundation/api.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { type CreatedPlace, failureText, landIn, takeCreated } from './create.ts';
+
+type Probe = BoxReply<'forge:probe'>;
+
+export interface RowProgress {
+  phase: 'queued' | 'creating' | 'ready' | 'error';
+  error?: string;
+}
+
+export interface SetupFields {
+  probe: 'pending' | 'done' | 'failed';
+  repos: readonly ProbedRepo[];
+  github: Probe['cli'];
+  homeDir: string | null;
+  proposedRoot: string;
+  ticked: ReadonlySet<string>;
+  /** By path, for the rows that are or were being set up. Null until some are. */
+  progress: Readonly<Record<string, RowProgress>> | null;
+}
+
+export const isSettled = (progress: SetupFields['progress']): boolean =>
+  Object.values(progress ?? {}).every(({ phase }) => phase === 'ready' || phase === 'error');
+
+export const hasFailed = (progress: SetupFields['progress']): boolean =>
+  Object.values(progress ?? {}).some(({ phase }) => phase === 'error');
+
+export class WorkspaceSetup {
+  readonly store = createStore<SetupFields>(() => ({
+    probe: 'pending',
+    repos: [],
+    github: null,
+    homeDir: null,
+    proposedRoot: '',
+    ticked: new Set(),
+    progress: null,
+  }));
+  /** In the order they were made. */
+  private created: CreatedPlace[] = [];
+  private scans = 0;
+
+  constructor(private readonly draftId: string) {}
+
+  get fields(): SetupFields {
+    return this.store.getState();
+  }
+
+  /** What was found before stays until there is a newer answer. */
+  async scan(): Promise<void> {
+    if (this.fields.progress) return;
+    this.scans += 1;
+    const scan = this.scans;
+    if (this.fields.probe === 'failed') this.store.setState({ probe: 'pending' });
+    const reply = await installedApi()
+      .forgeProbe?.()
+      .catch(() => null);
+    if (scan !== this.scans || this.fields.progress) return;
+    if (reply) {
+      const { repos = [], cli: github = null, homeDir = null, proposedRoot = '' } = reply;
+      this.store.setState({ probe: 'done', repos, github, homeDir, proposedRoot });
+    } else if (this.fields.probe === 'pending') this.store.setState({ probe: 'failed' });
+  }
+
+  toggle = (path: string): void =>
+    this.store.setState(({ ticked }) => {
+      const next = new Set(ticked);
+      if (!next.delete(path)) next.add(path);
+      return { ticked: next };
+    });
+
+  /** One after the other, in the rows' order. */
+  async setUp(): Promise<void> {
+    const chosen = this.chosen;
+    if (chosen.length === 0 || this.fields.progress) return;
+    // Else the screen would go with the draft as soon as an empty box has its first project.
+    useStore.getState().updateDraft(this.draftId, { submitting: true });
+    this.store.setState({
+      progress: Object.fromEntries(chosen.map(({ path }) => [path, { phase: 'queued' }])),
+    });
+    for (const { path } of chosen) await this.create(path);
+    this.landWhenAllAreReady();
+  }
+
+  /** The ticked repositories that are still there. */
+  get chosen(): ProbedRepo[] {
+    const { repos, ticked } = this.fields;
+    return repos.filter(({ path }) => ticked.has(path));
+  }
+
+  retry = async (path: string): Promise<void> => {
+    await this.create(path);
+    this.landWhenAllAreReady();
+  };
+
+  finish = (): void => {
+    const [first] = this.created;
+    if (first) landIn(first);
+    useStore.getState().dismissDraft(this.draftId);
+  };
+
+  private landWhenAllAreReady(): void {
+    const { progress } = this.fields;
+    if (isSettled(progress) && !hasFailed(progress)) this.finish();
+  }
+
+  private async create(path: string): Promise<void> {
+    const show = (row: RowProgress) =>
+      this.store.setState(({ progress }) => ({ progress: { ...progress, [path]: row } }));
+    show({ phase: 'creating' });
+    try {
+      const project = {
+        nameHint: path,
+        cwd: path,
+        windowName: 'default',
+        chatMode: true,
+        createDir: false,
+      } as const;
+      this.created.push(takeCreated(await boxApi().tmuxNewSession(project)));
+      show({ phase: 'ready' });
+    } catch (error) {
+      show({ phase: 'error', error: failureText(error) });
+    }
+  }
+}

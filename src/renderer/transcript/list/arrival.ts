@@ -1,0 +1,13 @@
+import { useEffect, useState } from 'react';
+
+/** The rows that have come in. They don't come in anew when they are scrolled out of sight and back. */
+const arrived = new Set<string>();
+
+/** Whether something of a row that is `entering` is to slide in. It is decided when it is first drawn. */
+export function useArrival(id: string, entering: boolean): boolean {
+  const [arrives] = useState(() => entering && !arrived.has(id));
+  useEffect(() => {
+    if (arrives) arrived.add(id);
+  }, [arrives, id]);
+  return arrives;
+}

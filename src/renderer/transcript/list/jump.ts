@@ -1,0 +1,108 @@
+/** Brings one message before the reader's eyes: a search hit, or what an artifact came from. */
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { type MessageJump, onPageEvent } from '../../foundation/page-events.ts';
+import { planHighlightRanges } from '../../rules/text.ts';
+import type { TranscriptState } from '../../stream/transcript.ts';
+import { useLive } from '../../stream/use-live.ts';
+import type { TranscriptScroll } from './scroll.ts';
+
+declare global {
+  interface Window {
+    /** A jump into a session that is still to be opened, or loaded. */
+    __breloPendingMessageScroll?: MessageJump | null;
+  }
+}
+
+const FLASH_MS = 1200;
+const FLASH_WAIT_MS = 2000;
+const FLASH_POLL_MS = 50;
+const FLASH_CLASS = 'brelo-message-flash';
+const SEARCH_HIGHLIGHT_NAME = 'brelo-search-hit';
+
+/** Marks the query wherever it stands in the element. There is one mark for the whole page. */
+export function highlightMatchesIn(element: Element, query: string | undefined): () => void {
+  const nothing = () => {};
+  if (!query?.trim() || typeof CSS === 'undefined' || !CSS.highlights) return nothing;
+  const nodes: Text[] = [];
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
+  const texts = nodes.map(({ data }) => data);
+  const plan = planHighlightRanges(
+    texts.map(({ length }) => length),
+    texts.join(''),
+    query,
+  );
+  if (plan.length === 0) return nothing;
+  const ranges = plan.map(({ startNode, startOffset, endNode, endOffset }) => {
+    const range = new Range();
+    range.setStart(nodes[startNode]!, startOffset);
+    range.setEnd(nodes[endNode]!, endOffset);
+    return range;
+  });
+  const highlight = new Highlight(...ranges);
+  CSS.highlights.set(SEARCH_HIGHLIGHT_NAME, highlight);
+  return () => {
+    if (CSS.highlights.get(SEARCH_HIGHLIGHT_NAME) === highlight) CSS.highlights.delete(SEARCH_HIGHLIGHT_NAME);
+  };
+}
+
+/** Waits a while for the row, which may still be scrolling into sight. */
+export function flashMessageRow(messageId: string, root: ParentNode = document, query?: string): () => void {
+  const deadline = performance.now() + FLASH_WAIT_MS;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let end = () => {};
+  const look = () => {
+    const row = root.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
+    if (row) {
+      row.classList.add(FLASH_CLASS);
+      const clear = highlightMatchesIn(row, query);
+      end = () => {
+        row.classList.remove(FLASH_CLASS);
+        clear();
+      };
+      timer = setTimeout(end, FLASH_MS);
+    } else if (performance.now() < deadline) {
+      timer = setTimeout(look, FLASH_POLL_MS);
+    }
+  };
+  look();
+  return () => {
+    clearTimeout(timer);
+    end();
+  };
+}
+
+interface MessageJumpsOptions {
+  transcript: TranscriptState;
+  scroll: TranscriptScroll;
+  isActive: boolean;
+}
+
+/** Answers what the rest of the page asks for: at once, or as soon as the message is there. */
+export function useMessageJumps({ transcript, scroll, isActive }: MessageJumpsOptions): void {
+  const messages = useLive(transcript.store, fields => fields.messages);
+  const endFlash = useRef(() => {});
+
+  const jump = useEffectEvent(({ messageId, query }: MessageJump) => {
+    const row = scroll.locate(messageId);
+    if (row) scroll.toRow(row.index);
+    endFlash.current();
+    endFlash.current = flashMessageRow(row?.rowId ?? messageId, scroll.scroller ?? document, query);
+  });
+
+  useEffect(
+    () =>
+      onPageEvent('brelo-scroll-to-message', detail => {
+        if (detail?.sessionId === transcript.sessionId && detail.messageId) jump(detail);
+      }),
+    [transcript],
+  );
+  useEffect(() => {
+    const pending = window.__breloPendingMessageScroll;
+    if (!isActive || pending?.sessionId !== transcript.sessionId || !messages) return;
+    if (!messages.some(({ info }) => info.id === pending.messageId)) return;
+    window.__breloPendingMessageScroll = null;
+    jump(pending);
+  }, [transcript, messages, isActive]);
+  useEffect(() => () => endFlash.current(), []);
+}

@@ -1,0 +1,200 @@
+/** One message: what the user wrote in a bubble, or what the agent did and said. */
+import { motion } from 'motion/react';
+import { memo, type ReactNode, useState } from 'react';
+import type { FilePart, Message, TruncationInfo, TurnView } from '../../../shared/transcript.ts';
+import { BreloMark } from '../../foundation/kit/mark.tsx';
+import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
+import { formatClockTime, formatDuration, formatTokens } from '../../rules/format.ts';
+import { isRenderableRow, type LayoutBlock } from '../../rules/layout-blocks.ts';
+import { concatUserMessageText, partsOf } from '../../rules/parts.ts';
+import { pastVerbFor } from '../../rules/turns.ts';
+import { isNonEmptyText } from '../../rules/values.ts';
+import { Linkified } from '../text/links.tsx';
+import { ToolGroupRow } from '../tools/group.tsx';
+import { DisclosureChevron } from '../tools/tool-card.tsx';
+import { useArrival } from './arrival.ts';
+import { AssistantPart } from './assistant-part.tsx';
+import styles from './message-row.module.css';
+
+export interface CommandInfo {
+  name: string;
+  arguments: string;
+  /** The user typed the command into the text itself. */
+  inline: boolean;
+}
+
+interface MessageBubbleProps {
+  id: string;
+  entering?: boolean;
+  children?: ReactNode;
+}
+
+export function MessageBubble({ id, entering = false, children }: MessageBubbleProps) {
+  const arrives = useArrival(id, entering);
+  const Box = arrives ? motion.div : 'div';
+  return (
+    <Box className={styles.bubble} {...(arrives && MESSAGE_IN_ENTER)}>
+      {children}
+    </Box>
+  );
+}
+
+interface UserCommandBarProps {
+  name: string;
+  args?: string;
+  expandedText: string;
+}
+
+/** A command in one line. What the agent got in its place shows on request. */
+export const UserCommandBar = memo(function UserCommandBar({
+  name,
+  args,
+  expandedText,
+}: UserCommandBarProps) {
+  const [isOpen, setOpen] = useState(false);
+  const shownArgs = args?.trim();
+  return (
+    <div className={styles.command}>
+      <button
+        type="button"
+        title={isOpen ? 'Collapse' : 'Show expanded prompt'}
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <span aria-hidden="true">›</span>
+        <DisclosureChevron open={isOpen} />
+        <code className={styles.name}>/{name}</code>
+        {shownArgs && <code className={styles.args}>{shownArgs}</code>}
+      </button>
+      {isOpen && (
+        <pre>
+          <Linkified text={expandedText} />
+        </pre>
+      )}
+    </div>
+  );
+});
+
+const fileNameOf = ({ filename, url }: FilePart): string =>
+  [filename, url?.split('/').at(-1)].find(isNonEmptyText) ?? 'file';
+
+interface UserRowProps {
+  message: Message;
+  command: CommandInfo | null;
+  entering: boolean;
+}
+
+function UserRow({ message, command, entering }: UserRowProps) {
+  const { id } = message.info;
+  const text = concatUserMessageText(message);
+  const files = partsOf(message).filter(part => part.type === 'file');
+  const token = command && `/${command.name}`;
+  const isInline = token !== null && command?.inline === true && text.startsWith(token);
+  return (
+    <>
+      {files.length > 0 && (
+        <ul className={styles.files}>
+          {files.map(file => (
+            <li key={file.id} title={file.url}>
+              {fileNameOf(file)}
+            </li>
+          ))}
+        </ul>
+      )}
+      {text && command && !command.inline && (
+        <UserCommandBar name={command.name} args={command.arguments} expandedText={text} />
+      )}
+      {text && (!command || command.inline) && (
+        <MessageBubble id={id} entering={entering}>
+          {isInline && <span className={styles.token}>{token}</span>}
+          <Linkified text={isInline ? text.slice(token.length) : text} />
+        </MessageBubble>
+      )}
+    </>
+  );
+}
+
+interface TurnFooterProps {
+  messageId: string;
+  turn: TurnView | null;
+  truncation: TruncationInfo | null;
+}
+
+function TurnFooter({ messageId, turn, truncation }: TurnFooterProps) {
+  const { durationMs = null, tokens, verbSeedId } = turn ?? {};
+  if (durationMs === null && !truncation) return null;
+  return (
+    <p className={styles.footer}>
+      {durationMs !== null && (
+        <>
+          <BreloMark />
+          {pastVerbFor(verbSeedId ?? messageId)} for {formatDuration(durationMs)}
+          {tokens ? ` · ${formatTokens(tokens)}` : ''}
+        </>
+      )}
+      {durationMs !== null && truncation && <i>·</i>}
+      {truncation && (
+        <span className={styles.truncation} title={truncation.hint}>
+          ⚠ {truncation.label}
+        </span>
+      )}
+    </p>
+  );
+}
+
+interface MessageRowProps {
+  message: Message;
+  /** What an assistant's message is laid out in. */
+  blocks: LayoutBlock[];
+  showThinking: boolean;
+  /** It comes in before the user's eyes. */
+  entering?: boolean;
+  /** The turn that the message ends. */
+  turn?: TurnView | null;
+  truncation?: TruncationInfo | null;
+  command?: CommandInfo | null;
+}
+
+export const MessageRow = memo(function MessageRow({
+  message,
+  blocks,
+  showThinking,
+  entering = false,
+  turn = null,
+  truncation = null,
+  command = null,
+}: MessageRowProps) {
+  const { id, role, time } = message.info;
+  const hasFooter = truncation !== null || (turn?.durationMs ?? null) !== null;
+  if (!isRenderableRow(message, { blocks, hasFooter, hasMedia: false, hasWidget: false })) return null;
+  return (
+    <div className={styles.row} data-message-id={id} data-role={role} data-opens-with={blocks[0]?.kind}>
+      {time && <time className={styles.stamp}>{formatClockTime(time.created)}</time>}
+      {role === 'user' ? (
+        <UserRow message={message} command={command} entering={entering} />
+      ) : (
+        <>
+          {blocks.map(block =>
+            block.kind === 'tools' ? (
+              <Group key={block.group.id} {...block} showThinking={showThinking} entering={entering} />
+            ) : (
+              <AssistantPart
+                key={block.part.id}
+                part={block.part}
+                showThinking={showThinking}
+                entering={entering}
+              />
+            ),
+          )}
+          <TurnFooter messageId={id} turn={turn} truncation={truncation} />
+        </>
+      )}
+    </div>
+  );
+});
+
+type GroupProps = Extract<LayoutBlock, { kind: 'tools' }> & { showThinking: boolean; entering: boolean };
+
+const Group = ({ group, showThinking, entering }: GroupProps) => (
+  <ToolGroupRow group={group} showThinking={showThinking} entering={useArrival(group.id, entering)} />
+);

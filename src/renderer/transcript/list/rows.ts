@@ -1,0 +1,61 @@
+/** Which messages get a row, and what each row is drawn from. */
+import type { SlashCommand } from '../../../shared/chat.ts';
+import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
+import { parseSlashToken } from '../../rules/commands.ts';
+import { isRenderableRow } from '../../rules/layout-blocks.ts';
+import { concatUserMessageText } from '../../rules/parts.ts';
+import type { TranscriptLayout } from '../../stream/layout.ts';
+import type { CommandInfo } from './message-row.tsx';
+
+/** Messages are replaced, never changed: what was read from one holds as long as it is there. */
+const userRows = new WeakMap<Message, boolean>();
+
+export function hasRow(
+  message: Message,
+  { blocksByMessage }: TranscriptLayout,
+  truncations: ReadonlyMap<string, TruncationInfo>,
+): boolean {
+  const { id, role } = message.info;
+  const facts = { hasMedia: false, hasWidget: false, hasFooter: false };
+  if (role === 'user') {
+    const known = userRows.get(message) ?? isRenderableRow(message, facts);
+    userRows.set(message, known);
+    return known;
+  }
+  const hasFooter =
+    truncations.has(id) || Boolean(message.view?.truncation) || message.view?.turn?.durationMs != null;
+  return isRenderableRow(message, { ...facts, blocks: blocksByMessage.get(id), hasFooter });
+}
+
+/** Says that rows were added or went away in front of those that are there. */
+export const FIRST_INDEX = 1_000_000;
+
+export interface Rows {
+  messages: Message[];
+  /** The list's number for the first row. A row keeps its number whatever comes before it. */
+  firstIndex: number;
+}
+
+export const NO_ROWS: Rows = { messages: [], firstIndex: FIRST_INDEX };
+
+export function nextRows(held: Rows, messages: Message[]): Rows {
+  const first = messages[0]?.info.id;
+  if (first === undefined) return NO_ROWS;
+  if (first === held.messages[0]?.info.id) return { messages, firstIndex: held.firstIndex };
+  const places = new Map(messages.map(({ info }, index) => [info.id, index]));
+  const keptAt = held.messages.findIndex(({ info }) => places.has(info.id));
+  if (keptAt < 0) return { messages, firstIndex: FIRST_INDEX };
+  return { messages, firstIndex: held.firstIndex + keptAt - places.get(held.messages[keptAt]!.info.id)! };
+}
+
+/** The command that a user's message gave, as the box tells it or as it reads. */
+export function commandInfoOf(
+  message: Message,
+  executed: { name: string; arguments: string } | undefined,
+  boxCommands: readonly SlashCommand[],
+): CommandInfo | null {
+  const recorded = message.info.command ?? executed;
+  if (recorded) return { ...recorded, inline: false };
+  const token = parseSlashToken(concatUserMessageText(message), boxCommands);
+  return token && { name: token.name, arguments: '', inline: true };
+}

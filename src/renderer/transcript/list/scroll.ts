@@ -1,0 +1,122 @@
+/**
+ * Where the reader of a transcript is: at its tail, which moves on as the agent writes, or wherever their own
+ * hands have taken them.
+ */
+import type { VirtuosoHandle } from 'react-virtuoso';
+import { createStore } from 'zustand/vanilla';
+import {
+  classifyFollowOnScroll,
+  createUserScrollIntent,
+  FOLLOW_THRESHOLD_PX,
+  hasUserScrollIntent,
+  releaseUserScrollIntent,
+  scrollElementToTail,
+} from '../../rules/follow.ts';
+import type { RowLocation } from '../../stream/layout.ts';
+
+type Gesture = WheelEvent | KeyboardEvent | TouchEvent;
+
+const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
+
+/** `touchDeltaY` is how far the finger has moved down. */
+export function isUpwardScrollGesture(event: Gesture, scroller: Element, touchDeltaY: number): boolean {
+  if (scroller.scrollHeight - scroller.clientHeight <= FOLLOW_THRESHOLD_PX) return false;
+  if (event.type === 'wheel') return (event as WheelEvent).deltaY < 0;
+  if (event.type === 'keydown') return UPWARD_KEYS.includes((event as KeyboardEvent).key);
+  return event.type === 'touchmove' && touchDeltaY > 0;
+}
+
+/** Whether something in the transcript takes the gesture: a field, or a long output with its own scroll bar. */
+function isTakenInside({ target, type }: Event, scroller: Element): boolean {
+  let element = target as Element | null;
+  if (type === 'keydown') return element?.matches('input, textarea, select') === true;
+  for (; element && element !== scroller; element = element.parentElement) {
+    if (element.scrollTop > 0) return true;
+  }
+  return false;
+}
+
+export class TranscriptScroll {
+  readonly store = createStore(() => ({ isFollowing: true }));
+  /** Finds the row that stands for a message. */
+  locate: (messageId: string) => RowLocation | null = () => null;
+  list: VirtuosoHandle | null = null;
+  scroller: HTMLElement | null = null;
+  private listeners: AbortController | undefined;
+
+  get isFollowing(): boolean {
+    return this.store.getState().isFollowing;
+  }
+
+  follow(isFollowing: boolean): void {
+    if (isFollowing !== this.isFollowing) this.store.setState({ isFollowing });
+  }
+
+  toTail = (): void => {
+    this.follow(true);
+    this.keepToTail();
+  };
+
+  /** Once more with the next frame, when rows that have just come into view are measured. */
+  keepToTail = (): void => {
+    if (!this.isFollowing) return;
+    scrollElementToTail(this.scroller);
+    requestAnimationFrame(() => {
+      if (this.isFollowing) scrollElementToTail(this.scroller);
+    });
+  };
+
+  /** `index` counts the rows from 0. */
+  toRow(index: number): void {
+    this.follow(false);
+    const isStill = window.matchMedia('(prefers-reduced-motion: reduce)').matches;
+    this.list?.scrollToIndex({ index, align: 'center', behavior: isStill ? 'auto' : 'smooth' });
+  }
+
+  /** Watches what scrolls the transcript, until it is given another element or null. */
+  attach = (scroller: HTMLElement | null): void => {
+    this.listeners?.abort();
+    this.scroller = scroller;
+    if (!scroller) return;
+    this.listeners = new AbortController();
+    const options = { passive: true, signal: this.listeners.signal };
+    const intent = createUserScrollIntent();
+    let top = scroller.scrollTop;
+    let touchY = 0;
+
+    const onGesture = (event: Gesture) => {
+      intent.lastInputAt = performance.now();
+      const y = 'touches' in event ? (event.touches[0]?.clientY ?? touchY) : touchY;
+      if (isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller)) {
+        this.follow(false);
+      }
+      touchY = y;
+    };
+    for (const name of ['wheel', 'touchstart', 'touchmove', 'keydown'] as const) {
+      scroller.addEventListener(name, onGesture, options);
+    }
+    scroller.addEventListener(
+      'pointerdown',
+      () => {
+        intent.pointerDown = true;
+        intent.pointerScrolled = false;
+      },
+      options,
+    );
+    const release = () => releaseUserScrollIntent(intent, performance.now());
+    window.addEventListener('pointerup', release, options);
+    window.addEventListener('pointercancel', release, options);
+    scroller.addEventListener(
+      'scroll',
+      () => {
+        // A hidden panel has no height, which would look like the tail.
+        if (scroller.clientHeight === 0) return;
+        if (intent.pointerDown) intent.pointerScrolled = true;
+        const follow = classifyFollowOnScroll(scroller, top, hasUserScrollIntent(intent, performance.now()));
+        top = scroller.scrollTop;
+        if (follow !== undefined) this.follow(follow);
+      },
+      options,
+    );
+  };
+}

@@ -1,0 +1,152 @@
+/** The road that the client is there for: say what you want, watch the agent, answer and steer it, read the result. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Agents } from '../box/agents.ts';
+import { bash, edit, read } from '../box/script.ts';
+import { PROPOSE_PLAN, ROUTES_DIFF } from '../box/scripts.ts';
+import { startPaired } from '../support/paired.ts';
+
+const SESSIONS = ['Billing', 'Landing page', 'Key rotation', 'Newsletter'];
+
+function idleSessions({ core }: Agents) {
+  const cwd = '/home/dev/projects/infra';
+  const windows = SESSIONS.map((name, index) => ({
+    index,
+    name,
+    active: index === 0,
+    paneCurrentPath: cwd,
+    opencodeSessionId: core.createSession(cwd, { title: name }).id,
+  }));
+  core.state.projects.push({ tmuxSession: 'infra', defaultCwd: cwd, attached: true, windows });
+}
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+
+beforeAll(async () => {
+  client = await startPaired(idleSessions);
+});
+
+afterAll(() => client?.stop());
+
+/** Only the session in front counts: the others are there too, hidden. */
+const text = (shown: string | RegExp) => client.page.getByText(shown).filter({ visible: true }).first();
+const button = (name: string) => client.page.getByRole('button', { name }).filter({ visible: true });
+const field = () => client.page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
+
+async function open(name: string) {
+  await client.page.getByRole('treeitem', { name }).first().click();
+  await client.page.getByRole('banner').getByText(name).filter({ visible: true }).waitFor();
+  await field().waitFor();
+}
+
+test('a prompt shows at once; the agent is watched, allowed one thing and refused another', async () => {
+  const { box, page } = client;
+  box.script([
+    { think: 'Both endpoints read one table.' },
+    read('services/billing/routes.ts'),
+    { say: 'One guard is enough:\n\n```ts\nexport const guard = true;\n```\n' },
+    edit('services/billing/routes.ts', ROUTES_DIFF),
+    bash('npm run migrate', 'done in 1.8 s\n', { needs: { permission: 'bash' } }),
+    bash('npm run drop-old', '', { needs: { permission: 'bash' }, refused: [{ say: 'The old table stays.' }] }),
+  ]);
+  await open('Billing');
+  const call = box.hold('opencode:prompt');
+  await field().fill('Move the invoices');
+  await field().press('Enter');
+  await text('Move the invoices').waitFor();
+  expect(await field().inputValue()).toBe('');
+  await call.arrived();
+  call.end();
+
+  await text('export const guard = true;').waitFor();
+  await button('Edited routes.ts').click();
+  await text('isBackfilled(row)').waitFor();
+  await text('npm run migrate').waitFor();
+  await button('Allow once').click();
+  await text('npm run drop-old').waitFor();
+  await button('Reject').click();
+  await text('The old table stays.').waitFor();
+  await button('Stop the running turn').waitFor({ state: 'detached' });
+
+  await page.keyboard.press('Control+o');
+  await text('Both endpoints read one table.').waitFor();
+  await page.keyboard.press('Control+o');
+});
+
+test('a question and a plan are answered by keyboard', async () => {
+  const { box, page } = client;
+  box.script([
+    { ask: [{ header: 'Old address', question: 'Until when?', options: [{ label: 'Friday' }, { label: 'May' }] }] },
+    { say: answer => `Noted: ${answer}.` },
+  ]);
+  await open('Landing page');
+  await field().fill('Keep the old address alive');
+  await field().press('Enter');
+  await text('Until when?').waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Enter');
+  await text('Noted: Friday.').waitFor();
+
+  box.script(PROPOSE_PLAN);
+  box.script([{ say: 'Building it.' }]);
+  await field().fill('Plan the move');
+  await field().press('Enter');
+  await text('Move billing to its own service').waitFor();
+  await button('Build here').click();
+  await text('Building it.').waitFor();
+});
+
+test('a busy agent is steered and stopped, and a waiting prompt comes back to be edited', async () => {
+  const { box } = client;
+  box.script([{ say: 'Looking…' }, { hold: 'keys' }]);
+  await open('Key rotation');
+  await field().fill('Rotate the keys');
+  await field().press('Enter');
+  await text('Looking…').waitFor();
+
+  await field().fill('Only on staging');
+  await field().press('Enter');
+  await field().fill('Then tell support');
+  await field().press('Alt+Enter');
+  await text('After this turn').waitFor();
+  await text('sent after this step').waitFor();
+  await field().press('ArrowUp');
+  await expect.poll(() => field().inputValue()).toBe('Then tell support');
+  await field().fill('Then tell support and finance');
+  await field().press('Alt+Enter');
+  await text('Then tell support and finance').waitFor();
+
+  box.script([{ say: 'Staging it is.' }]);
+  box.script([{ say: 'They know.' }]);
+  await field().press('Escape');
+  await text('Staging it is.').waitFor();
+  await text('They know.').waitFor();
+
+  // Coming back finds everything as it was, the half-written text too.
+  await field().fill('And what about');
+  await open('Billing');
+  await open('Key rotation');
+  expect(await field().inputValue()).toBe('And what about');
+  await text('They know.').waitFor();
+});
+
+test('what is sent while the line is down stays in the composer, and goes out when the user sends it again', async () => {
+  const { box } = client;
+  await open('Newsletter');
+  await box.goOffline();
+  await field().fill('Write about the new prices');
+  await field().press('Enter');
+  await text("Couldn't send the message").waitFor();
+  expect(await field().inputValue()).toBe('Write about the new prices');
+
+  await box.comeBack();
+  await button('Retry now').click();
+  box.script([{ say: 'A draft is ready.' }]);
+  await field().press('Enter');
+  await text('A draft is ready.').waitFor();
+  const sent = box.calls.filter(
+    ({ channel, args }) =>
+      channel === 'opencode:prompt' && (args[0] as { text: string }).text === 'Write about the new prices',
+  );
+  expect(sent).toHaveLength(1);
+});
