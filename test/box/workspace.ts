@@ -36,6 +36,18 @@ export function workspace(agents: Agents): Family {
     return name;
   };
 
+  /** The hint tells why the folder goes by another name than the typed one. */
+  const scratchFolder = (root: string, typed: string) => {
+    const wanted =
+      typed
+        .toLowerCase()
+        .replace(/[^a-z0-9]+/g, '-')
+        .replace(/^-|-$/g, '') || 'scratch';
+    const taken = [...state.folders].filter(path => path.startsWith(`${absolute(root)}/`)).map(baseName);
+    const name = freeName(wanted, taken);
+    return { name, hint: name === wanted ? '' : `There is a ${wanted} already.` };
+  };
+
   const addWindow = (project: Project, name: string, cwd: string, worktreePath?: string) => {
     const session = core.createSession(cwd);
     const window: ProjectWindow = {
@@ -120,15 +132,9 @@ export function workspace(agents: Agents): Family {
       skipped: [],
     }),
 
-    'sessions:propose-name': ({ hint }) => {
-      const name =
-        hint
-          .toLowerCase()
-          .replace(/[^a-z0-9]+/g, '-')
-          .replace(/^-|-$/g, '') || 'scratch';
-      return { name, hint };
-    },
-    'project:create-scratch': ({ root, name }) => {
+    'sessions:propose-name': ({ hint, root }) => scratchFolder(root, hint),
+    'project:create-scratch': ({ root, name: typed }) => {
+      const { name } = scratchFolder(root, typed);
       const path = `${absolute(root)}/${name}`;
       state.folders.add(path);
       state.worktrees.push({ path, branch: 'main', repository: path });

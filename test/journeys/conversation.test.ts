@@ -23,6 +23,7 @@ let client: Awaited<ReturnType<typeof startPaired>>;
 
 beforeAll(async () => {
   client = await startPaired(idleSessions);
+  client.page.setDefaultTimeout(10_000);
 });
 
 afterAll(() => client?.stop());
@@ -34,7 +35,7 @@ const field = () => client.page.getByPlaceholder(/agent…|next task…/).filter
 
 async function open(name: string) {
   await client.page.getByRole('treeitem', { name }).first().click();
-  await client.page.getByRole('banner').getByText(name).filter({ visible: true }).waitFor();
+  await client.page.getByTitle(`infra / ${name}`).filter({ visible: true }).waitFor();
   await field().waitFor();
 }
 
@@ -45,8 +46,12 @@ test('a prompt shows at once; the agent is watched, allowed one thing and refuse
     read('services/billing/routes.ts'),
     { say: 'One guard is enough:\n\n```ts\nexport const guard = true;\n```\n' },
     edit('services/billing/routes.ts', ROUTES_DIFF),
+    { say: 'Now the database.' },
     bash('npm run migrate', 'done in 1.8 s\n', { needs: { permission: 'bash' } }),
-    bash('npm run drop-old', '', { needs: { permission: 'bash' }, refused: [{ say: 'The old table stays.' }] }),
+    bash('npm run drop-old', '', {
+      needs: { permission: 'bash' },
+      refused: [{ say: 'The old table stays.' }],
+    }),
   ]);
   await open('Billing');
   const call = box.hold('opencode:prompt');
@@ -75,7 +80,11 @@ test('a prompt shows at once; the agent is watched, allowed one thing and refuse
 test('a question and a plan are answered by keyboard', async () => {
   const { box, page } = client;
   box.script([
-    { ask: [{ header: 'Old address', question: 'Until when?', options: [{ label: 'Friday' }, { label: 'May' }] }] },
+    {
+      ask: [
+        { header: 'Old address', question: 'Until when?', options: [{ label: 'Friday' }, { label: 'May' }] },
+      ],
+    },
     { say: answer => `Noted: ${answer}.` },
   ]);
   await open('Landing page');

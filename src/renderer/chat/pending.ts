@@ -56,7 +56,7 @@ export class PendingMessages {
   }));
 
   private readonly timers = new Set<ReturnType<typeof setTimeout>>();
-  private idleSend = { known: new Set<string>(), until: 0 };
+  private idleSend = { messageId: null as string | null, known: new Set<string>(), until: 0 };
   /** The user wanted it back, and the line broke before the box had answered. */
   private unanswered: { item: InboxItem; error: string } | null = null;
 
@@ -76,6 +76,7 @@ export class PendingMessages {
   }
 
   add(row: PendingMessage): void {
+    this.idleSend.known.add(row.id);
     this.store.setState(({ localRows }) => ({ localRows: [...localRows, { ...row, sending: true }] }));
   }
 
@@ -91,10 +92,13 @@ export class PendingMessages {
     this.after(LINGER_MS, () => this.drop(id));
   }
 
-  /** An idle agent is being sent a prompt. Call the answered function when that is over. */
-  beginIdleSend(): () => void {
+  /**
+   * An idle agent is being sent a prompt, or a command, which the box lists under an id of its own. Call the answered
+   * function when that is over.
+   */
+  beginIdleSend(messageId: string | null): () => void {
     const known = new Set(this.parts.stream.fields.inboxItems.map(({ id }) => id));
-    const idleSend = { known, until: Number.POSITIVE_INFINITY };
+    const idleSend = { messageId, known, until: Number.POSITIVE_INFINITY };
     this.idleSend = idleSend;
     return () => {
       idleSend.until = Date.now() + IDLE_SEND_MS;
@@ -178,10 +182,10 @@ export class PendingMessages {
     if (left.length < localRows.length) this.store.setState({ localRows: left });
     this.takeBackIfGone(inbox);
 
-    const { known, until } = this.idleSend;
+    const { messageId, known, until } = this.idleSend;
     if (Date.now() > until) return;
-    const own = new Set(localRows.map(({ id }) => id));
-    const fresh = inbox.map(({ id }) => id).filter(id => !known.has(id) && !own.has(id));
+    const isIdleSend = (id: string) => !known.has(id) && (messageId === null || id === messageId);
+    const fresh = inbox.map(({ id }) => id).filter(isIdleSend);
     if (fresh.length === 0) return;
     for (const id of fresh) known.add(id);
     this.store.setState(({ hiddenIds }) => ({ hiddenIds: new Set([...hiddenIds, ...fresh]) }));

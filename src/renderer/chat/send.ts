@@ -195,7 +195,7 @@ export class Sender {
 
     try {
       const model = await this.modelFor(prompt);
-      const endIdleSend = this.pending.beginIdleSend();
+      const endIdleSend = this.pending.beginIdleSend(plan.kind === 'command' ? null : id);
       const named = mentions.length > 0 ? mentions : undefined;
       const sending =
         plan.kind === 'command'

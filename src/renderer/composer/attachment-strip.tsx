@@ -21,7 +21,6 @@ export function AttachButton({ label = 'Attach files', onFiles }: AttachButtonPr
         type="file"
         multiple
         hidden
-        aria-label={label}
         onChange={({ currentTarget }) => {
           const files = [...(currentTarget.files ?? [])];
           // Emptied, so that the same file can be chosen again.

@@ -1,4 +1,4 @@
-import { Clock, DraftingCompass, Key, Webhook } from 'lucide-react';
+import { Clock, DraftingCompass, KeyRound, Webhook } from 'lucide-react';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { Chip } from '../foundation/kit/chips.tsx';
 import type { PlanToggle } from '../rules/models.ts';
@@ -47,7 +47,7 @@ export const SessionToolbar = ({
       <IconButton
         label="secrets"
         title="Manage secrets the agent can use (values never enter the chat)"
-        icon={<Key />}
+        icon={<KeyRound />}
         onClick={onSecrets}
       />
     )}

@@ -130,7 +130,7 @@ test('history gives the half-written text back, whatever arrives meanwhile', asy
   const { user } = begin({
     opencodeCommands: () => new Promise(resolve => (tellCommands = resolve)),
   });
-  act(() => composer.config.transcript.setMessages([written]));
+  act(() => composer.transcript.setMessages([written]));
   await user.type(field(), 'half a thou');
   await user.keyboard('{ArrowUp}');
   expect(field().value).toBe('from my phone');
@@ -163,7 +163,7 @@ test('each file has a chip that tells how its upload went; a removed one never c
   );
   const { user } = begin({ uploadBuffer });
   const files = ['a.csv', 'b.png', 'c.md'].map(name => new File(['x'], name));
-  await user.upload(screen.getByLabelText('Attach files', { selector: 'input' }), files);
+  await user.upload(document.querySelector<HTMLInputElement>('input[type="file"]')!, files);
   expect(uploadBuffer).toHaveBeenCalledWith({ projectName: 'shop', filename: 'a.csv', buffer: files[0] });
 
   await user.click(screen.getAllByRole('button', { name: 'Remove attachment' })[2]!);

@@ -69,8 +69,8 @@ export const Composer = memo(function Composer({
 }: ComposerProps) {
   const listId = useId();
   const { running } = sending;
-  const canAttach = Boolean(composer.config.uploadProjectName);
-  const refreshing = useLive(composer.config.transcript.store, fields => fields.refreshing);
+  const canAttach = useComposerFields(composer, fields => fields.canAttach);
+  const refreshing = useLive(composer.transcript.store, fields => fields.refreshing);
   const attachments = useComposerFields(composer, fields => fields.attachments);
   const isCompleting = useComposerFields(composer, fields => fields.typeahead !== null);
   const remove = (attachment: ComposerAttachment) => {
@@ -154,18 +154,21 @@ function lastModelOf(messages: Message[] | null): string | null {
 }
 
 /** A fast model goes by the name of its standard twin: the bolt beside it tells the difference. */
-function shortLabel(models: readonly ProviderModel[] | null, active: ProviderModel | null): string | null {
+export function shortLabel(
+  models: readonly ProviderModel[] | null,
+  active: ProviderModel | null,
+): string | null {
   const baseId = active && baseModelId(active.id);
   const twin = models?.find(({ providerID, id }) => providerID === active?.providerID && id === baseId);
   return shortModelName((twin ?? active)?.name);
 }
 
 function ModelChip({ composer, presetLabel }: PieceProps & { presetLabel?: string }) {
-  const { model, config } = composer;
+  const { model, transcript } = composer;
   const { models, defaultModel } = useModelCatalog();
   const { choice, modelOverride, routed, routedReason } = useStoreOf(model.store);
   const active = useActiveModel(model);
-  const lastModel = useLive(config.transcript.store, ({ messages }) => lastModelOf(messages));
+  const lastModel = useLive(transcript.store, ({ messages }) => lastModelOf(messages));
   const optInModel = useStore(state => state.optInModel);
   return (
     <ModelPicker

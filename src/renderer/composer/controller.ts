@@ -58,6 +58,7 @@ export interface ComposerFields extends Found {
   typeahead: TypeaheadState | null;
   agentMentions: AgentMention[];
   attachments: ComposerAttachment[];
+  canAttach: boolean;
   planOn: boolean;
 }
 
@@ -94,12 +95,9 @@ export class ComposerController {
       references: [],
       agentMentions: [],
       attachments: [],
-      planOn: readPlanSaved(this.sessionId),
+      canAttach: Boolean(config.uploadProjectName),
+      planOn: readPlanSaved(this.transcript.sessionId),
     }));
-  }
-
-  get sessionId(): string {
-    return this.config.transcript.sessionId;
   }
 
   get fields(): ComposerFields {
@@ -123,6 +121,16 @@ export class ComposerController {
     });
   }
 
+  get transcript(): TranscriptState {
+    return this.config.transcript;
+  }
+
+  configure(config: ComposerConfig): void {
+    this.config = config;
+    const canAttach = Boolean(config.uploadProjectName);
+    if (canAttach !== this.fields.canAttach) this.store.setState({ canAttach });
+  }
+
   /** Begins when the composer is there; answers how to end. */
   start(): () => void {
     this.write(this.text.input, null);
@@ -133,6 +141,8 @@ export class ComposerController {
   /** What the user has typed into the field. */
   type(input: string, caret: number): void {
     const trigger = detectTypeaheadTrigger(input, caret);
+    const isNewMention = trigger?.mode === 'file' && this.fields.typeahead?.mode !== 'file';
+    if (isNewMention) this.store.setState({ files: [] });
     this.write(input, trigger && { ...trigger, selectedIdx: 0 });
     if (trigger?.mode === 'agent' && !agentCatalog().agents) void refreshAgentCatalog();
     if (trigger?.mode === 'file') this.lookups.searchFiles(trigger.query, this.config.cwd);
@@ -150,11 +160,11 @@ export class ComposerController {
   }
 
   navigateHistory(direction: 1 | -1): void {
-    const { transcript, historyScope } = this.config;
     const from = this.recall;
     let to = from && stepRecall(from, direction);
     if (!from && direction < 0) {
-      to = beginRecall(promptHistory(historyScope, transcript.messages), this.fields.input);
+      const prompts = promptHistory(this.config.historyScope, this.transcript.messages);
+      to = beginRecall(prompts, this.fields.input);
     }
     if (!from && !to) return;
     this.setInput(to ? to.prompts[to.index]! : from!.draft);
@@ -203,11 +213,13 @@ export class ComposerController {
     this.store.setState({ agentMentions });
   }
 
-  setBackground = (background: boolean): void => this.store.setState({ background });
+  setBackground(background: boolean): void {
+    this.store.setState({ background });
+  }
 
   setPlanOn = (planOn: boolean): void => {
     this.planChanges += 1;
-    writePlanSaved(this.sessionId, planOn);
+    writePlanSaved(this.transcript.sessionId, planOn);
     this.store.setState({ planOn });
   };
 
@@ -231,7 +243,7 @@ export class ComposerController {
     const images = [...items].flatMap(item =>
       item.type.startsWith('image/') ? (item.getAsFile() ?? []) : [],
     );
-    if (!images.length || !this.config.uploadProjectName) return false;
+    if (!images.length || !this.fields.canAttach) return false;
     void this.attachImages(images);
     return true;
   }
@@ -263,7 +275,7 @@ export class ComposerController {
   private async readPlan(): Promise<void> {
     const { planChanges } = this;
     const agent = await installedApi()
-      .opencodeSessionAgent?.(this.sessionId)
+      .opencodeSessionAgent?.(this.transcript.sessionId)
       .catch(() => null);
     if (agent && planChanges === this.planChanges) this.setPlanOn(PLAN_AGENTS.has(agent));
   }
@@ -294,9 +306,7 @@ export function useComposerController(config: ComposerConfig): ComposerControlle
   const model = useModelChoice(transcript.sessionId, configDefaultModel);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest is handed on below.
   const composer = useMemo(() => new ComposerController(config, model, text), [model, text]);
-  useLayoutEffect(() => {
-    composer.config = config;
-  });
+  useLayoutEffect(() => composer.configure(config));
   useEffect(() => composer.start(), [composer]);
   return composer;
 }

@@ -8,7 +8,7 @@ import { type ComposerController, useComposerFields } from './controller.ts';
 import { FrameButton } from './frame.tsx';
 import styles from './send-buttons.module.css';
 
-export interface SendState {
+interface SendState {
   /** A send waits until the transcript has caught up. */
   held: boolean;
   /** The text is a command for the background. */
@@ -18,7 +18,7 @@ export interface SendState {
   afterTurn: boolean;
 }
 
-export function describeSend({ held, background, running, afterTurn }: SendState): {
+function describeSend({ held, background, running, afterTurn }: SendState): {
   label: string;
   title: string;
 } {
@@ -30,7 +30,7 @@ export function describeSend({ held, background, running, afterTurn }: SendState
     : { label: 'Queue message while running', title: 'Queue (Enter)' };
 }
 
-export interface SendButtonsProps {
+interface SendButtonsProps {
   composer: ComposerController;
   takesCommands: boolean;
   running: boolean;

@@ -51,6 +51,10 @@ export function BackgroundRunBox({ composer }: { composer: ComposerController })
   const helper = useId();
   const checked = backgroundRequested(token, wanted);
   const locked = token?.alwaysBackground === true;
+  const choose = (background: boolean) => {
+    composer.setBackground(background);
+    composer.inputRef.current?.focus();
+  };
   return (
     <div className={styles.background}>
       <CardMount show={backgroundBoxVisible(token)} k="background">
@@ -61,7 +65,7 @@ export function BackgroundRunBox({ composer }: { composer: ComposerController })
               disabled={locked}
               label="Run in background"
               describedBy={helper}
-              onChange={composer.setBackground}
+              onChange={choose}
             />
           </span>
           <span id={helper} className={styles.helper} style={{ visibility: checked ? undefined : 'hidden' }}>

@@ -9,7 +9,7 @@ import styles from './text-field.module.css';
 import { isTypeaheadExactMatch } from './typeahead.ts';
 import { typeaheadRowId } from './typeahead-popup.tsx';
 
-export interface TextFieldProps {
+interface TextFieldProps {
   composer: ComposerController;
   /** The text may begin with a command. */
   takesCommands: boolean;

@@ -1,11 +1,11 @@
 /**
- * What starting a draft's session has come to. It outlives the screen: the first project on a box draws the whole
- * window anew, and the user may look at another session meanwhile.
+ * How far a draft's session has come. It outlives the screen: the first project on a box draws the whole window anew,
+ * and the user may look at another session meanwhile.
  */
 import { createStore } from 'zustand/vanilla';
+import { boxCapability } from '../foundation/capabilities.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { boxCapability } from '../foundation/capabilities.ts';
 import { generateProjectName } from '../rules/new-session.ts';
 import { failureText } from './create.ts';
 import { mayStart } from './start-rules.ts';
@@ -13,45 +13,71 @@ import { keepDraft, startSession } from './start-session.ts';
 import { WorkspaceSetup } from './workspace-setup.ts';
 
 interface StartFields {
-  /** Something is being made on the box. */
-  sending: boolean;
   error: string | null;
-  /** The user has chosen a folder, and the repositories on the box are no longer the question. */
+  /** The user has chosen a folder, so the repositories on the box are no longer the question. */
   browsed: boolean;
 }
 
 export class DraftStart {
-  readonly store = createStore<StartFields>(() => ({ sending: false, error: null, browsed: false }));
+  readonly store = createStore<StartFields>(() => ({ error: null, browsed: false }));
   readonly setup: WorkspaceSetup;
 
   constructor(private readonly draftId: string) {
     this.setup = new WorkspaceSetup(draftId);
   }
 
+  get draft(): SessionDraft | undefined {
+    return useStore.getState().drafts.find(({ id }) => id === this.draftId);
+  }
+
+  update = (patch: Partial<SessionDraft>): void => useStore.getState().updateDraft(this.draftId, patch);
+
   chooseFolder(cwd: string): void {
     this.store.setState({ browsed: true });
-    useStore.getState().updateDraft(this.draftId, { cwd });
+    this.update({ cwd });
   }
 
   startScratch = (): void =>
-    useStore.getState().updateDraft(this.draftId, {
+    this.update({
       scratch: true,
       projectName: generateProjectName(),
       scratchRoot: this.setup.fields.proposedRoot,
     });
 
   submit = async (): Promise<void> => {
-    const { updateDraft, drafts, pushAppToast } = useStore.getState();
-    const draft = drafts.find(({ id }) => id === this.draftId);
-    if (!draft || !mayStart({ draft, canName, sending })) return;
-    this.store.setState({ sending: true, error: null });
-    updateDraft(draft.id, { submitting: true });
+    const { draft } = this;
+    if (!draft || !mayStart(draft, boxCapability('sessions-naming-1'))) return;
+    this.store.setState({ error: null });
+    this.update({ submitting: true });
     try {
       await startSession(draft);
     } catch (error) {
+      this.fail(draft, failureText(error));
     } finally {
+      this.update({ submitting: false });
     }
   };
 
-  setUp = ...
+  private fail(draft: SessionDraft, error: string): void {
+    keepDraft(draft);
+    this.store.setState({ error });
+    const { activeDraftId, pushAppToast } = useStore.getState();
+    if (activeDraftId === draft.id) return;
+    pushAppToast({
+      tone: 'error',
+      message: `The session wasn't started, and its draft is in the sidebar: ${error}`,
+    });
+  }
+}
+
+const starts = new Map<string, DraftStart>();
+
+export function startOf(draftId: string): DraftStart {
+  const held = starts.get(draftId);
+  if (held) return held;
+  const { drafts } = useStore.getState();
+  for (const id of starts.keys()) if (!drafts.some(draft => draft.id === id)) starts.delete(id);
+  const start = new DraftStart(draftId);
+  starts.set(draftId, start);
+  return start;
 }

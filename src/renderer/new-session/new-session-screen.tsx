@@ -1,2 +1,92 @@
 /** Where a new session is written, for the draft it names. */
-export const NewSessionScreen = (_props: { draftId: string }) => null;
+import { useEffect, useRef, useState } from 'react';
+import { useStore as useStoreOf } from 'zustand';
+import { DropZone } from '../chat/drop-zone.tsx';
+import { attachmentOf } from '../composer/attachments.ts';
+import { FolderPickerModal } from '../files/folder-picker.tsx';
+import { useBoxCapability } from '../foundation/capabilities.ts';
+import { Card, MeasureColumn } from '../foundation/kit/layout.tsx';
+import { UpdateBoxNote } from '../foundation/kit/notes.tsx';
+import type { SessionDraft } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { DraftComposer } from './draft-composer.tsx';
+import { startOf } from './draft-start.ts';
+import styles from './new-session-screen.module.css';
+import { ZeroState } from './zero-state.tsx';
+
+export function NewSessionScreen({ draftId }: { draftId: string }) {
+  const draft = useStore(state => state.drafts.find(({ id }) => id === draftId));
+  return draft ? <DraftScreen key={draftId} draft={draft} /> : null;
+}
+
+function DraftScreen({ draft }: { draft: SessionDraft }) {
+  const start = startOf(draft.id);
+  const { error, browsed } = useStoreOf(start.store);
+  const isNewProject = draft.mode === 'new-project';
+  const canName = useBoxCapability('sessions-naming-1');
+  const prompt = useRef<HTMLTextAreaElement>(null);
+  /** What the folder picker is open for. */
+  const [picking, setPicking] = useState<'cwd' | 'scratchRoot' | null>(null);
+  useDefaultFolder(draft);
+
+  const attach = (files: File[]) => {
+    // A file goes to the box with the prompt, so until then it is as ready as it can be.
+    const added = files.map(file => ({ ...attachmentOf(file), status: 'ready' as const, file }));
+    start.update({ attachments: [...(start.draft?.attachments ?? []), ...added] });
+  };
+  const choose = (folder: string) => {
+    if (picking === 'scratchRoot') start.update({ scratchRoot: folder });
+    else start.chooseFolder(folder);
+    setPicking(null);
+    prompt.current?.focus();
+  };
+
+  return (
+    <DropZone onFiles={attach}>
+      <div className={styles.screen}>
+        <MeasureColumn>
+          <div className={styles.start}>
+            {isNewProject && !browsed && !draft.scratch ? (
+              <ZeroState start={start} canName={canName} onBrowse={() => setPicking('cwd')} />
+            ) : (
+              <DraftComposer
+                draft={draft}
+                start={start}
+                canName={canName}
+                promptRef={prompt}
+                onPickFolder={setPicking}
+                onFiles={attach}
+              />
+            )}
+            {isNewProject && canName === false && <UpdateBoxNote />}
+            {error && (
+              <Card danger>
+                <p role="alert" className={styles.error}>
+                  {error}
+                </p>
+              </Card>
+            )}
+          </div>
+        </MeasureColumn>
+      </div>
+      <FolderPickerModal
+        open={picking !== null}
+        initialPath={(picking === 'scratchRoot' ? draft.scratchRoot : draft.cwd) || '~'}
+        onSelect={choose}
+        onCancel={() => setPicking(null)}
+      />
+    </DropZone>
+  );
+}
+
+/** A session in a project begins where the project lives. */
+function useDefaultFolder({ id, mode, cwd }: SessionDraft): void {
+  const projectName = mode === 'new-project' ? null : mode.projectName;
+  const folder = useStore(({ projects }) => {
+    const project = projects.find(({ tmuxSession }) => tmuxSession === projectName);
+    return project?.defaultCwd || project?.windows[0]?.paneCurrentPath || '';
+  });
+  useEffect(() => {
+    if (!cwd && folder) useStore.getState().updateDraft(id, { cwd: folder });
+  }, [id, cwd, folder]);
+}

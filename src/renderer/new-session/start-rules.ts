@@ -7,42 +7,26 @@ export const isHomeFolder = (cwd: string): boolean => cwd === '' || cwd === '~';
 
 export const folderLabel = (cwd: string): string => (isHomeFolder(cwd) ? 'Home' : basename(cwd));
 
-export interface StartSituation {
-  draft: Pick<SessionDraft, 'mode' | 'scratch' | 'input' | 'projectName'>;
-  /** The folder's name that the box proposes for a scratch project, while there is a proposal. */
-  proposedName?: string;
-  /** Whether the box can name a new project. Null until it has told. */
-  canName: boolean | null;
-  sending: boolean;
-}
+type Startable = Pick<SessionDraft, 'mode' | 'scratch' | 'input' | 'projectName' | 'submitting'>;
 
-const isNamingClosed = ({ draft, canName }: Pick<StartSituation, 'draft' | 'canName'>): boolean =>
-  draft.mode === 'new-project' && canName !== true;
+/** A scratch project is worth making without a prompt. `canName`: the box can name a new project; null is unknown. */
+export const mayStart = ({ mode, scratch, input, submitting }: Startable, canName: boolean | null): boolean =>
+  !submitting && (mode !== 'new-project' || canName === true) && (scratch || input.trim() !== '');
 
-/** A scratch project is worth making without a prompt. */
-export const mayStart = (situation: StartSituation): boolean =>
-  !situation.sending &&
-  !isNamingClosed(situation) &&
-  (situation.draft.scratch || situation.draft.input.trim() !== '');
-
-export function describeStart(situation: StartSituation): {
-  label: string;
-  title: string;
-  disabled: boolean;
-} {
-  const { draft, proposedName, canName, sending } = situation;
-  const blank = draft.input.trim() === '';
-  const label = draft.scratch && blank ? 'Create workspace' : 'Start a session';
-  const isChecking = draft.mode === 'new-project' && canName === null;
-  const hasName = (proposedName ?? draft.projectName.trim()) !== '';
+/** `proposed` is the folder's name that the box would give a scratch project, if it has told. */
+export function describeStart(draft: Startable, canName: boolean | null, proposed: string | undefined) {
+  const { mode, scratch, input, projectName, submitting } = draft;
+  const label = scratch && input.trim() === '' ? 'Create workspace' : 'Start a session';
+  const isChecking = mode === 'new-project' && canName === null;
+  const hasName = !scratch || (proposed ?? projectName.trim()) !== '';
   return {
     label,
-    title: sending ? 'Starting…' : isChecking ? 'Checking your box…' : label,
-    disabled: !mayStart(situation) || (draft.scratch && !hasName),
+    title: submitting ? 'Starting…' : isChecking ? 'Checking your box…' : label,
+    disabled: !mayStart(draft, canName) || !hasName,
   };
 }
 
-/** What has been typed since the prompt went off: it may only add to that prompt, or be another text. */
+/** What has been typed since a prompt went off: more of it, or another text. */
 export const typedSince = (sent: string, now: string): string =>
   (now.startsWith(sent) ? now.slice(sent.length) : now).trim();
 
@@ -51,7 +35,7 @@ const leadsElsewhere = (name: string): boolean => /(^|[\\/])\.\.([\\/]|$)|\p{Cc}
 
 /** Why the name can't be used, or null. The box judges the rest. */
 export const projectNameProblem = (name: string): string | null =>
-  leadsElsewhere(name) ? 'A project name can\'t lead to another folder with "..".' : null;
+  leadsElsewhere(name) ? 'A project\'s name can\'t lead to another folder with "..".' : null;
 
 /** What begins with a dash would be an option to git. */
 export const branchNameProblem = (name: string): string | null =>

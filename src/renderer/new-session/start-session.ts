@@ -97,7 +97,8 @@ async function uploadAttachments(draft: SessionDraft, projectName: string): Prom
     const { file, ...attachment } = next;
     mark(next.id, 'uploading');
     try {
-      const remotePath = file && (await uploadDraftAttachment(projectName, { file, filename: next.filename }));
+      const remotePath =
+        file && (await uploadDraftAttachment(projectName, { file, filename: next.filename }));
       if (!remotePath) throw new Error(`Failed to upload ${next.filename}`);
       uploaded.push({ ...attachment, status: 'ready', remotePath });
       mark(next.id, 'ready');

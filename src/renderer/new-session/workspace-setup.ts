@@ -29,6 +29,9 @@ export const isSettled = (progress: SetupFields['progress']): boolean =>
 export const hasFailed = (progress: SetupFields['progress']): boolean =>
   Object.values(progress ?? {}).some(({ phase }) => phase === 'error');
 
+export const tickedRepos = ({ repos, ticked }: Pick<SetupFields, 'repos' | 'ticked'>): ProbedRepo[] =>
+  repos.filter(({ path }) => ticked.has(path));
+
 export class WorkspaceSetup {
   readonly store = createStore<SetupFields>(() => ({
     probe: 'pending',
@@ -74,7 +77,7 @@ export class WorkspaceSetup {
 
   /** One after the other, in the rows' order. */
   async setUp(): Promise<void> {
-    const chosen = this.chosen;
+    const chosen = tickedRepos(this.fields);
     if (chosen.length === 0 || this.fields.progress) return;
     // Else the screen would go with the draft as soon as an empty box has its first project.
     useStore.getState().updateDraft(this.draftId, { submitting: true });
@@ -83,12 +86,6 @@ export class WorkspaceSetup {
     });
     for (const { path } of chosen) await this.create(path);
     this.landWhenAllAreReady();
-  }
-
-  /** The ticked repositories that are still there. */
-  get chosen(): ProbedRepo[] {
-    const { repos, ticked } = this.fields;
-    return repos.filter(({ path }) => ticked.has(path));
   }
 
   retry = async (path: string): Promise<void> => {

@@ -127,6 +127,8 @@ export function Shell() {
   const overlays = useOverlays();
   const { ctoOpen, routinesView, setRoutinesView } = overlays;
   const overlaid = ctoOpen || routinesView !== null;
+  /** Keys and focus must not reach a session that lies under a draft. */
+  const covered = overlaid || activeDraftId !== null;
   const chatActive = activeSessionId !== null && mode === 'chat';
 
   const openSettings = useCallback((section?: SettingsSection) => {
@@ -296,7 +298,7 @@ export function Shell() {
             <>
               {[...mounts].map(([key, mount]) => {
                 const shown =
-                  !overlaid &&
+                  !covered &&
                   mount.tmuxSession === activeProjectName &&
                   mount.windowIndex === active?.window.index &&
                   mode !== 'chat' &&
@@ -316,7 +318,7 @@ export function Shell() {
 
               {visited.map(sessionId => {
                 const owner = resolveSessionOwner(projects, sessionId);
-                const shown = !overlaid && sessionId === activeSessionId && mode === 'chat';
+                const shown = !covered && sessionId === activeSessionId && mode === 'chat';
                 return (
                   <PanelShell key={sessionId} active={shown}>
                     <ExplorerSplit

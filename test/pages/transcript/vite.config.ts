@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
-import { defineConfig, type Plugin } from 'vite';
+import { defineConfig, type Plugin, type PreviewServer, type ViteDevServer } from 'vite';
 import { type Fixture, startBox, type TestBox } from '../../box/box.ts';
 import { longTranscript, workday } from '../../box/fixtures.ts';
 
@@ -15,25 +15,23 @@ function boxes(): Plugin {
     running.set(name, held);
     return held;
   };
-  return {
-    name: 'boxes',
-    configureServer(server) {
-      server.httpServer?.on('close', () => {
-        for (const box of running.values()) void box.then(started => started.stop());
-      });
-      server.middlewares.use('/box', async (request, response) => {
-        const url = new URL(request.url ?? '/', 'http://page');
-        const box = await boxFor(url.searchParams.get('fixture') ?? 'workday');
-        if (request.method === 'POST') {
-          let body = '';
-          for await (const chunk of request) body += chunk;
-          box.script(JSON.parse(body));
-        }
-        const sessions = [...box.state.sessions.values()].map(({ id, title }) => ({ id, title }));
-        response.end(JSON.stringify({ ...box.pair(), sessions }));
-      });
-    },
+  const serve = ({ httpServer, middlewares }: ViteDevServer | PreviewServer) => {
+    httpServer?.on('close', () => {
+      for (const box of running.values()) void box.then(started => started.stop());
+    });
+    middlewares.use('/box', async (request, response) => {
+      const url = new URL(request.url ?? '/', 'http://page');
+      const box = await boxFor(url.searchParams.get('fixture') ?? 'workday');
+      if (request.method === 'POST') {
+        let body = '';
+        for await (const chunk of request) body += chunk;
+        box.script(JSON.parse(body));
+      }
+      const sessions = [...box.state.sessions.values()].map(({ id, title }) => ({ id, title }));
+      response.end(JSON.stringify({ ...box.pair(), sessions }));
+    });
   };
+  return { name: 'boxes', configureServer: serve, configurePreviewServer: serve };
 }
 
 /** The transcript with boxes of its own, for whoever works on it: `npx vite test/pages/transcript`. */
@@ -41,5 +39,6 @@ export default defineConfig({
   root,
   cacheDir: `${root}/../../../node_modules/.vite-transcript`,
   plugins: [react(), boxes()],
+  build: { target: 'chrome130' },
   server: { fs: { allow: [`${root}/../../..`] } },
 });

@@ -8,7 +8,7 @@ export function useAnswerDraft<Draft>(
   questionId: string,
   begin: () => Draft,
 ): [Draft, (next: Draft) => void] {
-  const [draft, setDraft] = useState(() => begin());
+  const [draft, setDraft] = useState(() => (drafts.get(questionId) as Draft | undefined) ?? begin());
   const change = (next: Draft) => {
     drafts.set(questionId, next);
     setDraft(next);

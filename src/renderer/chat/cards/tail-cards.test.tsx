@@ -97,6 +97,7 @@ test('an answer that fails comes back with what was written', async () => {
   await user.type(screen.getByRole('textbox'), 'On Friday, after the backfill{Enter}');
   await waitFor(() => expect(stream.fields.sendError).toBe('Failed to fetch'));
   await user.click(await screen.findByText('Submit'));
+  expect(reply).toHaveBeenCalledTimes(2);
   expect(reply).toHaveBeenLastCalledWith('q', [['On Friday, after the backfill']], 's');
 });
 

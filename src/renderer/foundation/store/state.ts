@@ -70,7 +70,7 @@ export interface SessionDraft {
   cwd: string;
   wantWorktree: boolean;
   worktreeBranch: string;
-  model: ModelRef | null;
+  model: ModelSelection | null;
   plan: boolean;
   input: string;
   scratch: boolean;

@@ -15,7 +15,7 @@ import styles from './active-todos.module.css';
 
 export const TodoMark = ({ status }: { status: ReturnType<typeof todoStatusOf> }) => (
   <i className={styles.mark} data-status={status} aria-hidden="true">
-    {status === 'completed' && <Check size={8} strokeWidth={4} />}
+    {status === 'completed' && <Check size={8} />}
   </i>
 );
 
@@ -33,7 +33,7 @@ export const ActiveTodos = memo(function ActiveTodos({ todos, onDismiss }: Activ
       <header>
         <h3>Todo</h3>
         <span className={classes(styles.progress, allSettled && styles.settled)}>{label}</span>
-        {onDismiss && <IconButton label="Dismiss todo list" icon={<X size={12} />} onClick={onDismiss} />}
+        {onDismiss && <IconButton label="Dismiss todo list" icon={<X />} onClick={onDismiss} />}
       </header>
       <div className={styles.bar}>
         <i style={{ width: `${settledPct}%` }} />

@@ -15,11 +15,11 @@ export interface TailContext extends Work {
 }
 
 export const TranscriptTail = ({ context }: { context: TailContext }) => {
-  const { todos, onDismissTodos, cards, ...work } = context;
+  const { running, liveTurn, progress, toolGroup, showThinking, todos, onDismissTodos, cards } = context;
   return (
     <div className={classes(styles.column, styles.tail)}>
       <div className={styles.working}>
-        <WorkingIndicator {...work} />
+        <WorkingIndicator {...{ running, liveTurn, progress, toolGroup, showThinking }} />
       </div>
       {todos && todos.length > 0 && <ActiveTodos todos={todos} onDismiss={onDismissTodos} />}
       {cards}

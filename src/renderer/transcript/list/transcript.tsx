@@ -14,9 +14,10 @@ import { useRunMap } from '../../foundation/run-map.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../../rules/constants.ts';
 import { createEntryMotionState, updateEntryMotion } from '../../rules/entry-motion.ts';
 import { anchorBackgroundCards, type BackgroundCard, type CardAnchors } from '../../rules/jobs.ts';
+import { keepSame } from '../../rules/keep-same.ts';
 import type { LayoutBlock } from '../../rules/layout-blocks.ts';
 import { hideCardPendingRows } from '../../rules/parts.ts';
-import { computeLiveTurn } from '../../rules/turns.ts';
+import { computeLiveTurn, type LiveTurn } from '../../rules/turns.ts';
 import { layoutTranscript, locateVisibleRow, type TranscriptLayout } from '../../stream/layout.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
@@ -44,6 +45,8 @@ interface ListContext extends TailContext {
   boxCommands: readonly SlashCommand[];
   entering: ReadonlySet<string>;
   anchors: CardAnchors;
+  /** Its head has or had the button, and keeps the room for it: what is read must not move when it goes. */
+  isLong: boolean;
   showLoadEarlier: boolean;
   loadingEarlier: boolean;
   onLoadEarlier: () => void;
@@ -70,7 +73,7 @@ export const LoadEarlierHeader = ({
 
 const LIST: Components<Message, ListContext> = {
   Header: ({ context }) => (
-    <div className={classes(styles.column, styles.head)}>
+    <div className={classes(styles.column, styles.head, context.isLong && styles.roomy)}>
       <LoadEarlierHeader {...context} />
     </div>
   ),
@@ -205,6 +208,9 @@ export function Transcript({
   const anchors = anchorBackgroundCards(backgroundCards, rows.messages, heldAnchors.current);
   heldAnchors.current = anchors;
 
+  const heldTurn = useRef<LiveTurn>(null);
+  heldTurn.current = running ? keepSame(heldTurn.current, computeLiveTurn(messages)) : null;
+
   const entering = useEntering(transcript, messages, isActive);
 
   useEffect(() => {
@@ -219,6 +225,7 @@ export function Transcript({
     setLoadingEarlier(false);
   };
 
+  const isLong = messages.length >= TRANSCRIPT_TAIL_LIMIT;
   const context: ListContext = {
     rows: rows.messages,
     firstIndex: rows.firstIndex,
@@ -228,11 +235,12 @@ export function Transcript({
     boxCommands,
     entering,
     anchors,
-    showLoadEarlier: !loadedAll && messages.length >= TRANSCRIPT_TAIL_LIMIT,
+    isLong,
+    showLoadEarlier: isLong && !loadedAll,
     loadingEarlier,
     onLoadEarlier,
     running,
-    liveTurn: running ? computeLiveTurn(messages) : null,
+    liveTurn: heldTurn.current,
     progress,
     toolGroup: layout.trailing,
     showThinking,

@@ -1,4 +1,5 @@
 /** The line that says what the agent is doing. It opens the tool calls of the run that goes on. */
+import { memo } from 'react';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
 import { nowMs, useClockTick, WORKING_TICK_MS } from '../../foundation/clock.ts';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
@@ -41,11 +42,13 @@ interface WorkingIndicatorProps extends Work {
   showThinking: boolean;
 }
 
-export const WorkingIndicator = ({ running, ...props }: WorkingIndicatorProps) => (
-  <CardMount show={running} k="working">
-    <WorkingLine {...props} />
-  </CardMount>
-);
+export const WorkingIndicator = memo(function WorkingIndicator({ running, ...work }: WorkingIndicatorProps) {
+  return (
+    <CardMount show={running} k="working">
+      <WorkingLine {...work} />
+    </CardMount>
+  );
+});
 
 function WorkingLine({ showThinking, ...work }: Omit<WorkingIndicatorProps, 'running'>) {
   useClockTick(WORKING_TICK_MS);

@@ -1,0 +1,260 @@
+/** The draft's own composer: the place of the new session, its prompt, and how the agent is to work. */
+import { ChevronDown, CornerDownLeft, Folder, GitBranch } from 'lucide-react';
+import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
+import type { BoxReply } from '../../shared/box-calls.ts';
+import { useAgentCatalog } from '../composer/agent-catalog.ts';
+import { AttachButton, AttachmentStrip } from '../composer/attachment-strip.tsx';
+import { PlanChip } from '../composer/chips.tsx';
+import { shortLabel } from '../composer/composer.tsx';
+import { ChipRow, FrameButton, InputFrame } from '../composer/frame.tsx';
+import { TrustRow } from '../composer/trust-row.tsx';
+import type { Worktree } from '../files/folder-paths.ts';
+import { boxApi } from '../foundation/api.ts';
+import { Chip } from '../foundation/kit/chips.tsx';
+import { classes } from '../foundation/kit/classes.ts';
+import { Checkbox, Field, INPUT_BASE } from '../foundation/kit/form.tsx';
+import { Tag } from '../foundation/kit/labels.tsx';
+import { Spin } from '../foundation/kit/progress.tsx';
+import { useModelCatalog } from '../foundation/model-catalog.ts';
+import type { SessionDraft } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { ModelPicker } from '../models/model-picker.tsx';
+import { resolveActiveModel, resolvePlanToggle } from '../rules/models.ts';
+import styles from './draft-composer.module.css';
+import type { DraftStart } from './draft-start.ts';
+import frame from './new-session-screen.module.css';
+import { describeStart, folderLabel, isHomeFolder } from './start-rules.ts';
+
+const PROPOSAL_DEBOUNCE_MS = 250;
+
+type NameProposal = BoxReply<'sessions:propose-name'>;
+
+interface DraftComposerProps {
+  draft: SessionDraft;
+  start: DraftStart;
+  canName: boolean | null;
+  promptRef: RefObject<HTMLTextAreaElement | null>;
+  onPickFolder: (target: 'cwd' | 'scratchRoot') => void;
+  onFiles: (files: File[]) => void;
+}
+
+export function DraftComposer({
+  draft,
+  start,
+  canName,
+  promptRef,
+  onPickFolder,
+  onFiles,
+}: DraftComposerProps) {
+  const { scratch, input, attachments, plan, submitting } = draft;
+  const proposal = useNameProposal(draft);
+  const button = describeStart(draft, canName, proposal?.name);
+  const agents = useAgentCatalog().agents;
+  const chatAutoAllow = useStore(state => state.chatAutoAllow);
+  const { setChatAutoAllow, dismissDraft } = useStore.getState();
+
+  useEffect(() => {
+    const field = promptRef.current;
+    field?.focus();
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }, [promptRef]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The keys that end an input method's word are its own.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') dismissDraft(draft.id);
+    else if (event.key === 'Enter' && !event.shiftKey) void start.submit();
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <>
+      <h1 className={frame.heading}>{scratch ? 'Start something new' : "What's up next?"}</h1>
+      <p className={frame.lead}>
+        {scratch
+          ? 'Name it whatever you like — we picked one to get you going.'
+          : 'Start a session on any folder your server can see.'}
+      </p>
+      {scratch ? (
+        <ScratchPlace
+          draft={draft}
+          start={start}
+          proposal={proposal}
+          onPickRoot={() => onPickFolder('scratchRoot')}
+        />
+      ) : (
+        <FolderPlace draft={draft} start={start} onPickFolder={() => onPickFolder('cwd')} />
+      )}
+
+      <InputFrame fieldRef={promptRef}>
+        <AttachmentStrip
+          attachments={attachments}
+          onRemove={({ id }) => {
+            start.update({ attachments: attachments.filter(held => held.id !== id) });
+            promptRef.current?.focus();
+          }}
+        />
+        <textarea
+          ref={promptRef}
+          className={styles.prompt}
+          rows={3}
+          spellCheck={false}
+          aria-label="Prompt"
+          placeholder={
+            scratch
+              ? 'Describe a task, or leave it empty and just start'
+              : 'Describe a task or ask a question'
+          }
+          value={input}
+          onChange={({ target }) => start.update({ input: target.value })}
+          onKeyDown={onKeyDown}
+        />
+        <FrameButton {...button} onClick={() => void start.submit()}>
+          {submitting ? <Spin size={16} /> : <CornerDownLeft size={16} />}
+        </FrameButton>
+      </InputFrame>
+
+      <ChipRow>
+        <ModelChip draft={draft} start={start} />
+        <PlanChip plan={resolvePlanToggle(agents, plan)} onToggle={() => start.update({ plan: !plan })} />
+        <AttachButton label="Attach a file" onFiles={onFiles} />
+      </ChipRow>
+      <TrustRow
+        planOn={plan}
+        chatAutoAllow={chatAutoAllow}
+        setChatAutoAllow={on => void setChatAutoAllow(on)}
+      />
+    </>
+  );
+}
+
+interface PieceProps {
+  draft: SessionDraft;
+  start: DraftStart;
+}
+
+function ModelChip({ draft: { model }, start }: PieceProps) {
+  const { models, defaultModel } = useModelCatalog();
+  const optInModel = useStore(state => state.optInModel);
+  return (
+    <ModelPicker
+      models={models}
+      modelOverride={model}
+      defaultModel={defaultModel}
+      labelOverride={shortLabel(models, resolveActiveModel(models, model, defaultModel))}
+      onSelect={chosen => start.update({ model: chosen })}
+      onSelectEffort={chosen => start.update({ model: chosen })}
+      onOptInModel={key => void optInModel(key)}
+    />
+  );
+}
+
+function FolderPlace({ draft, start, onPickFolder }: PieceProps & { onPickFolder: () => void }) {
+  const { mode, cwd, wantWorktree, worktreeBranch } = draft;
+  const worktrees = useWorktrees(cwd);
+  const isRepository = worktrees.length > 0;
+  const branch = worktrees[0]?.branch;
+  return (
+    <div className={styles.place}>
+      <Chip title={cwd || 'Select folder'} onClick={onPickFolder}>
+        <Folder size={14} />
+        <span className={styles.cut}>{folderLabel(cwd)}</span>
+        <ChevronDown size={12} className={styles.chevron} />
+      </Chip>
+      {wantWorktree && isRepository ? (
+        <input
+          className={classes(INPUT_BASE, styles.branch)}
+          aria-label="Worktree branch name"
+          placeholder="branch-name"
+          spellCheck={false}
+          value={worktreeBranch}
+          onChange={({ target }) => start.update({ worktreeBranch: target.value })}
+        />
+      ) : (
+        <Tag
+          icon={<GitBranch size={12} />}
+          title={isRepository ? `On branch ${branch}` : 'Not a git repository'}
+        >
+          <span className={styles.cut}>{branch || 'no branch'}</span>
+        </Tag>
+      )}
+      <Checkbox
+        checked={wantWorktree}
+        disabled={mode !== 'new-project' && !isRepository}
+        label="worktree"
+        ariaLabel="Create in a fresh git worktree"
+        onChange={on => start.update({ wantWorktree: on })}
+      />
+    </div>
+  );
+}
+
+interface ScratchPlaceProps extends PieceProps {
+  proposal: NameProposal | null;
+  onPickRoot: () => void;
+}
+
+const ScratchPlace = ({ draft, start, proposal, onPickRoot }: ScratchPlaceProps) => (
+  <div className={styles.scratch}>
+    <Field
+      ariaLabel="Project name"
+      placeholder="Project name"
+      mono={false}
+      value={draft.projectName}
+      onChange={({ target }) => start.update({ projectName: target.value })}
+    />
+    <p className={styles.preview}>
+      ↳ {draft.scratchRoot}/{proposal?.name} ·{' '}
+      <button type="button" onClick={onPickRoot}>
+        edit
+      </button>
+    </p>
+    {proposal?.hint && <p className={styles.hint}>{proposal.hint}</p>}
+  </div>
+);
+
+const NO_WORKTREES: Worktree[] = [];
+
+/** Those of the folder's repository, its main one first. None while that isn't known. */
+function useWorktrees(cwd: string): Worktree[] {
+  const isConnected = useStore(({ connectionState }) => connectionState.state === 'connected');
+  const [known, setKnown] = useState({ cwd, worktrees: NO_WORKTREES });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what a broken line has kept from us is asked for again.
+  useEffect(() => {
+    if (isHomeFolder(cwd)) return;
+    let current = true;
+    boxApi()
+      .gitListWorktrees(cwd)
+      .catch(() => NO_WORKTREES)
+      .then(worktrees => {
+        if (current) setKnown({ cwd, worktrees });
+      });
+    return () => {
+      current = false;
+    };
+  }, [cwd, isConnected]);
+  return known.cwd === cwd ? known.worktrees : NO_WORKTREES;
+}
+
+/** The folder's name that the box would give a scratch project. */
+function useNameProposal({ scratch, projectName, scratchRoot }: SessionDraft): NameProposal | null {
+  const [proposal, setProposal] = useState<NameProposal | null>(null);
+  useEffect(() => {
+    if (!scratch) return;
+    let current = true;
+    const timer = setTimeout(() => {
+      boxApi()
+        .sessionsProposeName({ kind: 'scratch', hint: projectName, root: scratchRoot })
+        .catch(() => null)
+        .then(next => {
+          if (current) setProposal(next);
+        });
+    }, PROPOSAL_DEBOUNCE_MS);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [scratch, projectName, scratchRoot]);
+  return scratch ? proposal : null;
+}
