@@ -1,9 +1,12 @@
 /** The road that the client is there for: say what you want, watch the agent, answer and steer it, read the result. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { WindowApi } from '../../src/shared/api.ts';
 import type { Agents } from '../box/agents.ts';
 import { bash, edit, read } from '../box/script.ts';
 import { PROPOSE_PLAN, ROUTES_DIFF } from '../box/scripts.ts';
 import { startPaired } from '../support/paired.ts';
+
+declare const api: WindowApi;
 
 const SESSIONS = ['Billing', 'Landing page', 'Key rotation', 'Newsletter'];
 
@@ -140,7 +143,7 @@ test('a busy agent is steered and stopped, and a waiting prompt comes back to be
 });
 
 test('what is sent while the line is down stays in the composer, and goes out when the user sends it again', async () => {
-  const { box } = client;
+  const { box, page } = client;
   await open('Newsletter');
   await box.goOffline();
   await field().fill('Write about the new prices');
@@ -149,7 +152,7 @@ test('what is sent while the line is down stays in the composer, and goes out wh
   expect(await field().inputValue()).toBe('Write about the new prices');
 
   await box.comeBack();
-  await button('Retry now').click();
+  await page.evaluate(() => api.connectionRetryNow());
   box.script([{ say: 'A draft is ready.' }]);
   await field().press('Enter');
   await text('A draft is ready.').waitFor();

@@ -5,7 +5,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { AsyncEntry } from '@napi-rs/keyring';
 
 type Keeper = 'os' | 'file';
 
@@ -54,6 +53,8 @@ export class Secrets {
 }
 
 async function keyOfSystem(appId: string): Promise<Buffer> {
+  // Loaded here, so that the browser's start doesn't wait for it.
+  const { AsyncEntry } = await import('@napi-rs/keyring');
   // Left to itself the library falls back to the kernel's memory, which forgets at every restart.
   const entry = new AsyncEntry(appId, 'secret key', { linux: { store: 'secret-service' } });
   const kept = await entry.getPassword();

@@ -3,9 +3,9 @@ import type { Delivery, PromptAttachment, ResolvedMention, SlashCommand } from '
 import { resolveAgentMentions } from '../composer/typeahead.ts';
 import { boxApi } from '../foundation/api.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
+import { failureText } from '../rules/connection.ts';
 import { splitSendableAttachments } from '../rules/models.ts';
 import { mintMessageId } from '../rules/pending.ts';
-import { describeError } from '../rules/values.ts';
 import type { ChatParts, Draft, Drafts } from './drafts.ts';
 import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
 import { arrivalOf, type PromptPlan, planPrompt, rememberPrompt, unsupportedMediaText } from './prompt.ts';
@@ -87,7 +87,7 @@ export class BusySends {
       void stream.refreshInbox();
     } catch (error) {
       this.pending.drop(id);
-      this.drafts.giveBack(taken, describeError(error, "Couldn't send the message"), hasArrived);
+      this.drafts.giveBack(taken, failureText(error, "Couldn't send the message"), hasArrived);
     }
   }
 

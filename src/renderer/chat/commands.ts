@@ -1,4 +1,5 @@
 /** What the page does with a session at the user's word: its own slash commands, and the header's menu. */
+import { createElement } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { CloseRequest, DirtyWorktreeQuestion } from '../../shared/box-calls.ts';
 import { boxApi } from '../foundation/api.ts';
@@ -7,31 +8,11 @@ import { UPDATE_BOX_NOTE_TEXT } from '../foundation/kit/notes.tsx';
 import { writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { setSessionChoice } from '../models/session-choice.ts';
-import { BRELO_BUILTIN_COMMANDS } from '../rules/commands.ts';
-import { isUnknownChannelError } from '../rules/connection.ts';
+import { failureText, isUnknownChannelError } from '../rules/connection.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
-import { messageOf } from '../rules/values.ts';
 import type { ChatParts } from './drafts.ts';
-
-const SHORTCUTS = [
-  ['⏎', 'send'],
-  ['shift+⏎', 'newline'],
-  ['esc', 'interrupt while running'],
-  ['ctrl+o', 'toggle reasoning / verbose tool output'],
-  ['@', 'file / reference mention typeahead'],
-  ['@@', 'agent mention typeahead'],
-  ['drag-drop', 'attach files'],
-] as const;
-
-export const buildHelpText = (): string =>
-  [
-    'Slash commands (brelo-local):',
-    ...BRELO_BUILTIN_COMMANDS.map(({ name, description }) => `  /${name.padEnd(8)} — ${description}`),
-    '',
-    'Shortcuts:',
-    ...SHORTCUTS.map(([keys, action]) => `  ${keys.padEnd(16)}${action}`),
-  ].join('\n');
+import { HelpNotice } from './help-notice.tsx';
 
 interface ActionFields {
   /** The box has found work that was never committed, and asks what becomes of it. */
@@ -53,7 +34,7 @@ export class SessionActions {
       case 'compact':
         return this.compact();
       default:
-        useStore.getState().setSystemNotice(buildHelpText());
+        useStore.getState().setSystemNotice(createElement(HelpNotice));
         return Promise.resolve(null);
     }
   }
@@ -142,7 +123,7 @@ export class SessionActions {
       await act();
       return null;
     } catch (error) {
-      const message = messageOf(error);
+      const message = failureText(error);
       const shown = isUnknownChannelError(message) ? UPDATE_BOX_NOTE_TEXT : message;
       stream.setSendError(shown);
       return shown;

@@ -12,6 +12,7 @@ import { nowMs } from '../foundation/clock.ts';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { StaleCache } from '../header/context-pill.tsx';
+import { failureText } from '../rules/connection.ts';
 import { contextModelLabel } from '../rules/context.ts';
 import {
   type BackgroundCard,
@@ -24,7 +25,7 @@ import { isTodoWrite, partsOf } from '../rules/parts.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { selectActiveTodos } from '../rules/todos.ts';
 import { progressAttentionKind } from '../rules/turns.ts';
-import { describeError, isObj, strOrNull } from '../rules/values.ts';
+import { isObj, strOrNull } from '../rules/values.ts';
 import type { LiveFields } from '../stream/live-fields.ts';
 import type { SessionStream } from '../stream/session-stream.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
@@ -112,7 +113,7 @@ export function useJobView(sessionId: string) {
       if (reply.ok === false) setError(reply.error || reply.reason || 'The job could not be stopped');
       else readAgain();
     } catch (cause) {
-      setError(describeError(cause, "Couldn't stop the job"));
+      setError(failureText(cause, "Couldn't stop the job"));
     }
   };
   const goToParent = () => {

@@ -70,6 +70,7 @@ export function useActivation({ stream, composer }: ChatParts, isActive: boolean
     if (!isActive) return;
     void stream.refreshPermissions();
     void stream.refreshQuestions();
+    return () => useStore.getState().setSystemNotice(null);
   }, [stream, isActive]);
   useEffect(() => {
     if (!isActive || !isLoaded) return;

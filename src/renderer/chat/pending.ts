@@ -4,8 +4,8 @@ import type { Delivery, InboxItem } from '../../shared/chat.ts';
 import { boxApi } from '../foundation/api.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { failureText } from '../rules/connection.ts';
 import type { PendingMessage } from '../rules/pending.ts';
-import { describeError } from '../rules/values.ts';
 import { findMessage } from '../stream/merge.ts';
 import type { ChatParts, Drafts } from './drafts.ts';
 
@@ -164,7 +164,7 @@ export class PendingMessages {
       if (outcome !== done) void stream.refreshInbox();
       return null;
     } catch (cause) {
-      const error = describeError(cause, failure);
+      const error = failureText(cause, failure);
       stream.setSendError(error);
       return error;
     } finally {

@@ -16,6 +16,7 @@ import type { ComposerAttachment } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionStream } from '../stream/session-stream.ts';
 import { TranscriptState } from '../stream/transcript.ts';
+import { buildHelpText } from './help-notice.tsx';
 import { pendingItems } from './pending.ts';
 import { Sender } from './send.ts';
 
@@ -202,7 +203,8 @@ test.each([
 
 test('the page answers /help itself, and refuses its own commands while the agent works', async () => {
   await write('/help');
-  expect(useStore.getState().systemNotice).toContain('  /clear    — Start a fresh chat in this window');
+  expect(useStore.getState().systemNotice).not.toBeNull();
+  expect(buildHelpText()).toContain('\n  /clear    — Start a fresh chat in this window\n');
   expect(asked()).toEqual([]);
   await startTurn();
   await write('/compact');

@@ -5,11 +5,12 @@ import { resolveAgentMentions } from '../composer/typeahead.ts';
 import { boxApi } from '../foundation/api.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
 import { backgroundRequested } from '../rules/commands.ts';
+import { failureText } from '../rules/connection.ts';
 import { OPTIMISTIC_USER_PREFIX } from '../rules/entry-motion.ts';
 import { splitSendableAttachments } from '../rules/models.ts';
 import { mintMessageId } from '../rules/pending.ts';
 import { allTodosTerminal } from '../rules/todos.ts';
-import { describeError, messageOf } from '../rules/values.ts';
+import { messageOf } from '../rules/values.ts';
 import { buildOptimisticUserMessage } from '../stream/merge.ts';
 import { AutoRouting, NoHealthyModel } from './auto-route.ts';
 import { BusySends } from './busy-send.ts';
@@ -118,7 +119,7 @@ export class Sender {
     try {
       await boxApi().opencodeAbort(transcript.sessionId);
     } catch (error) {
-      stream.setSendError(describeError(error, "Couldn't stop the agent"));
+      stream.setSendError(failureText(error, "Couldn't stop the agent"));
     }
     const dismissal = await stream.rejectPendingQuestions();
     if (!dismissal.ok) console.warn('[abort] pending question cleanup failed:', dismissal.error);
@@ -168,7 +169,7 @@ export class Sender {
       });
       this.drafts.take(draft, sent);
     } catch (error) {
-      stream.setSendError(messageOf(error));
+      stream.setSendError(failureText(error));
     } finally {
       this.store.setState({ sendBusy: false });
     }
@@ -214,7 +215,7 @@ export class Sender {
       transcript.setMessages(held => held.filter(message => message !== row));
       endSend(hasArrived());
       const isOwn = error instanceof NoHealthyModel;
-      const message = isOwn ? error.message : describeError(error, "Couldn't send the message");
+      const message = isOwn ? error.message : failureText(error, "Couldn't send the message");
       if (isOwn) this.store.setState({ healthReset: { message, providerIDs: error.providerIDs } });
       this.drafts.giveBack(taken, message, hasArrived);
     }

@@ -70,14 +70,11 @@ export class DraftStart {
   }
 }
 
+/** By draft id. They stay, since a draft that was discarded while it was being sent may come back. */
 const starts = new Map<string, DraftStart>();
 
 export function startOf(draftId: string): DraftStart {
-  const held = starts.get(draftId);
-  if (held) return held;
-  const { drafts } = useStore.getState();
-  for (const id of starts.keys()) if (!drafts.some(draft => draft.id === id)) starts.delete(id);
-  const start = new DraftStart(draftId);
+  const start = starts.get(draftId) ?? new DraftStart(draftId);
   starts.set(draftId, start);
   return start;
 }

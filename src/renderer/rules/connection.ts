@@ -1,5 +1,5 @@
 /** What the line to the box tells: whether it has gone silent, whether the box refuses us or is too old for a call. */
-import { isObj, messageOf } from './values.ts';
+import { describeError, isObj, messageOf } from './values.ts';
 
 /** An open socket that stays silent for longer than the threshold is taken for dead. */
 export const shouldForceReconnect = (
@@ -24,6 +24,12 @@ const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error|can
 export function isUnanswered(error: unknown): boolean {
   const message = messageOf(error);
   return GATEWAY_ERROR.test(message) || BROKEN_LINE.test(message);
+}
+
+/** Why something failed, or what failed and why. A browser's own words for a broken line tell a user little. */
+export function failureText(error: unknown, what?: string): string {
+  if (!isUnanswered(error)) return what ? describeError(error, what) : messageOf(error) || String(error);
+  return what ? `${what}: no connection to your box` : 'No connection to your box';
 }
 
 /**

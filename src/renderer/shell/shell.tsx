@@ -7,6 +7,7 @@ import { Terminal } from '../files/terminal.tsx';
 import { installedApi } from '../foundation/api.ts';
 import { BUILT } from '../foundation/built.ts';
 import { toggleArtifacts, useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
+import { classes } from '../foundation/kit/classes.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { GlobalToasts } from '../foundation/kit/toasts.tsx';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
@@ -259,10 +260,10 @@ export function Shell() {
         <InFlightUpdateBar flows={flows} />
         {offerShown && <UpdatesBar flows={flows} />}
 
-        {!chatActive && !overlaid && (
-          <header className={styles.titleRow}>
+        {(!chatActive || activeDraftId) && !overlaid && (
+          <header className={classes(styles.titleRow, activeDraftId && styles.bare)}>
             <SidebarRevealButton />
-            {activeProjectName && (
+            {activeProjectName && !activeDraftId && (
               <span className={styles.place}>
                 {activeProjectName}
                 {active && (

@@ -44,6 +44,8 @@ function Panel({ sessionId, isActive }: { sessionId: string; isActive: boolean }
   const stream = useSseBus({ transcript, setPlanOn: () => {} });
   useCatchUp({ isActive, transcript, stream, sendRef: NO_SEND, hasDraftRef: NO_DRAFT });
   const scroll = useMemo(() => new TranscriptScroll(), []);
+  // For tests, which let messages change that a real box leaves alone.
+  if (isActive) Object.assign(window, { transcript });
   const isFollowing = useStoreOf(scroll.store, fields => fields.isFollowing);
   const toolbarRef = useRef<HTMLDivElement>(null);
   const scrollerRef = useMemo(

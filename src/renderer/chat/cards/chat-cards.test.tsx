@@ -114,7 +114,7 @@ test('an answer that fails says so, and the card is there to be answered again',
   });
   reply.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await user.click(screen.getByText('Allow once'));
-  await screen.findByText('⚠ Failed to fetch');
+  await screen.findByText('⚠ No connection to your box');
   await user.click(screen.getByText('Allow once'));
   await waitFor(() => expect(stream.fields).toMatchObject({ permissions: [], sendError: null }));
   expect(reply).toHaveBeenCalledTimes(2);

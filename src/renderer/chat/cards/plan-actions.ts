@@ -3,8 +3,8 @@ import { createStore } from 'zustand/vanilla';
 import type { ModelSelection, PromptOptions, QuestionRequest } from '../../../shared/chat.ts';
 import type { ModelRef } from '../../../shared/config.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { failureText } from '../../rules/connection.ts';
 import { mintMessageId } from '../../rules/pending.ts';
-import { messageOf } from '../../rules/values.ts';
 import type { ChatParts, Drafts } from '../drafts.ts';
 import { arrivalOf } from '../prompt.ts';
 import { makeQuestionReplyHandler } from './replies.ts';
@@ -56,7 +56,7 @@ export class PlanActions {
         });
         if (reply?.ok !== true) stream.setSendError(reply?.error || "Couldn't start the background job.");
       } catch (error) {
-        stream.setSendError(messageOf(error));
+        stream.setSendError(failureText(error));
       }
     });
 
@@ -75,7 +75,7 @@ export class PlanActions {
       await boxApi().opencodePrompt(sessionId, text, model, [], undefined, agent, { ...options, messageID });
     } catch (error) {
       const draft = { input: text, agentMentions: [], attachments: [] };
-      this.drafts.giveBack(draft, messageOf(error), hasArrived);
+      this.drafts.giveBack(draft, failureText(error, "Couldn't send the message"), hasArrived);
     }
   }
 }

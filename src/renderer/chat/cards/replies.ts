@@ -5,8 +5,7 @@
 import type { PermissionRequest, QuestionRequest } from '../../../shared/chat.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { isUnanswered } from '../../rules/connection.ts';
-import { messageOf } from '../../rules/values.ts';
+import { failureText, isUnanswered } from '../../rules/connection.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { forgetAnswer } from './answer-drafts.ts';
 
@@ -80,7 +79,7 @@ async function answer(
     forgetAnswer(requestId);
     return true;
   } catch (error) {
-    const message = messageOf(error) || String(error);
+    const message = failureText(error);
     setSendError(message);
     if (isUnanswered(error)) {
       card.putBack();

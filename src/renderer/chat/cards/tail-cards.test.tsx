@@ -95,7 +95,7 @@ test('an answer that fails comes back with what was written', async () => {
   const { reply, user, stream } = open({ questions: form.slice(2) });
   reply.mockImplementationOnce(brokenAnswer);
   await user.type(screen.getByRole('textbox'), 'On Friday, after the backfill{Enter}');
-  await waitFor(() => expect(stream.fields.sendError).toBe('Failed to fetch'));
+  await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
   await user.click(await screen.findByText('Submit'));
   expect(reply).toHaveBeenCalledTimes(2);
   expect(reply).toHaveBeenLastCalledWith('q', [['On Friday, after the backfill']], 's');
@@ -138,7 +138,7 @@ test('a plan whose answer fails is not built, and keeps the feedback', async () 
   reply.mockImplementationOnce(brokenAnswer);
   await user.type(feedbackField(), 'add tests');
   await user.click(screen.getByText('Build here'));
-  await waitFor(() => expect(stream.fields.sendError).toBe('Failed to fetch'));
+  await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
   await waitFor(() => expect((feedbackField() as HTMLInputElement).value).toBe('add tests'));
   expect(prompt).not.toHaveBeenCalled();
 });

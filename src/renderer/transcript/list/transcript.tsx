@@ -80,6 +80,8 @@ const LIST: Components<Message, ListContext> = {
   List: ({ className, context: _, ...props }: ComponentProps<'div'> & { context: unknown }) => (
     <div {...props} className={classes(className, styles.column)} />
   ),
+  // Without the style that would keep the browser from holding the reader's place when a row above it grows.
+  Item: ({ item: _, context: __, style: ___, ...props }) => <div {...props} />,
   Footer: TranscriptTail,
 };
 
@@ -142,6 +144,9 @@ function drawRow(index: number, message: Message, context: ListContext) {
     />
   );
 }
+
+/** Rounded heights would move the page by a pixel whenever rows are drawn or let go. */
+const exactHeight = (row: HTMLElement): number => row.getBoundingClientRect().height;
 
 export interface TranscriptProps {
   transcript: TranscriptState;
@@ -267,6 +272,7 @@ export function Transcript({
             increaseViewportBy={{ top: 600, bottom: 200 }}
             skipAnimationFrameInResizeObserver
             totalListHeightChanged={scroll.keepToTail}
+            itemSize={exactHeight}
             computeItemKey={(_, message) => message.info.id}
             itemContent={drawRow}
           />

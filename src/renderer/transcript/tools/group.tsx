@@ -1,8 +1,8 @@
 import { motion } from 'motion/react';
-import { memo, useCallback, useSyncExternalStore } from 'react';
+import { memo, useCallback, useState, useSyncExternalStore } from 'react';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
-import { MESSAGE_IN_ENTER, MESSAGE_IN_IDLE } from '../../foundation/kit/motion.ts';
+import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import type { ToolGroup } from '../../rules/layout-blocks.ts';
 import styles from './group.module.css';
@@ -73,8 +73,11 @@ export const ToolGroupRow = memo(function ToolGroupRow({
 }: ToolGroupRowProps) {
   const [isOpen, toggle] = useGroupExpanded(group.id);
   const { tone, label, failed } = group.view;
+  // Most rows only scroll by, and do without what moves the others.
+  const [arrives] = useState(entering);
+  const Box = arrives ? motion.div : 'div';
   return (
-    <motion.div className={styles.group} {...(entering ? MESSAGE_IN_ENTER : MESSAGE_IN_IDLE)}>
+    <Box className={styles.group} {...(arrives && MESSAGE_IN_ENTER)}>
       <button
         type="button"
         className={styles.line}
@@ -90,6 +93,6 @@ export const ToolGroupRow = memo(function ToolGroupRow({
       <CardMount show={isOpen} k={group.id}>
         <ToolActivityList group={group} showThinking={showThinking} />
       </CardMount>
-    </motion.div>
+    </Box>
   );
 });

@@ -1,0 +1,233 @@
+/** From a draft to a chat, on a real line to a box that works, refuses, or is cut off in the middle. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startBox, type TestBox } from '../../../test/box/box.ts';
+import { small } from '../../../test/box/fixtures.ts';
+import { httpApi } from '../box/http-api.ts';
+import { setWindowApi } from '../foundation/api.ts';
+import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
+import { saveCredentials } from '../foundation/credentials.ts';
+import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { type DraftStart, startOf } from './draft-start.ts';
+
+const INFRA = '/home/dev/projects/infra';
+const store = () => useStore.getState();
+let box: TestBox;
+
+beforeEach(async () => {
+  vi.stubGlobal('window', new EventTarget());
+  replacePageStorage(memoryStorage());
+  useStore.setState(useStore.getInitialState(), true);
+  box = await startBox({ fixture: small });
+  const { serverUrl, boxToken } = box.pair();
+  saveCredentials({ brelo_server: serverUrl, brelo_token: boxToken });
+  setWindowApi(httpApi);
+  await refreshBoxCapabilities();
+});
+
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await box.stop();
+});
+
+function open(mode: SessionDraft['mode'], patch: Partial<SessionDraft>): DraftStart {
+  const start = startOf(store().createDraft(mode));
+  start.update(patch);
+  return start;
+}
+
+const openInfra = async () => {
+  const reply = await httpApi.tmuxNewSession({
+    nameHint: INFRA,
+    cwd: INFRA,
+    windowName: 'a',
+    chatMode: true,
+  });
+  if ('projects' in reply) store().applyProjects(reply.projects);
+  box.calls.length = 0;
+};
+
+const file = (id: string, filename: string): ComposerAttachment => ({
+  id,
+  filename,
+  mime: 'text/csv',
+  status: 'ready',
+  asPathRef: true,
+  file: new File([id], filename),
+});
+
+/** What the box was asked to change, in order. */
+const asked = () =>
+  box.calls.flatMap(({ channel, args }) =>
+    /^(tmux:new|project:create|git:add|POST .api.upload)/.test(channel) ? [[channel, args[0]]] : [],
+  );
+
+test('a new project in a folder, and its chat gets the prompt with everything that belongs to it', async () => {
+  const model = { providerID: 'openai', modelID: 'gpt-5.4', variant: 'high' };
+  const start = open('new-project', {
+    cwd: '/home/dev/new',
+    input: ' Total the sums ',
+    model,
+    plan: true,
+    wantWorktree: true,
+    attachments: [file('a', 'sums.csv')],
+  });
+  await start.submit();
+
+  // No repository, no worktree; and the box makes the folder if it has to.
+  const project = { nameHint: '/home/dev/new', cwd: '/home/dev/new', windowName: 'default', chatMode: true };
+  expect(asked()[0]).toEqual(['tmux:new-session', { ...project, createDir: true }]);
+  const [window] = store().projects[0]!.windows;
+  expect(store()).toMatchObject({ activeProjectName: 'new', activeDraftId: null, drafts: [] });
+  expect(store().autoSubmitPrompt).toMatchObject({
+    sid: window!.opencodeSessionId,
+    text: 'Total the sums',
+    model,
+    plan: true,
+    attachments: [
+      { id: 'a', status: 'ready', asPathRef: true, remotePath: expect.stringMatching(/sums\.csv$/) },
+    ],
+  });
+  expect(store().autoSubmitPrompt!.attachments![0]).not.toHaveProperty('file');
+});
+
+test('a worktree of its own in a project', async () => {
+  await openInfra();
+  const patch = { cwd: INFRA, wantWorktree: true, input: 'README.md is old' };
+  const start = open({ projectName: 'infra' }, { ...patch, worktreeBranch: '--force' });
+  await start.submit();
+  expect([asked(), start.store.getState().error]).toEqual([[], expect.stringContaining('branch name')]);
+
+  // A line that breaks must not put the agent into the main folder.
+  start.update({ worktreeBranch: 'docs' });
+  const mend = box.fail('git:list-worktrees', 'network');
+  await start.submit();
+  mend();
+  expect([asked(), start.store.getState().error]).toEqual([[], expect.stringContaining("didn't answer")]);
+
+  await start.submit();
+  const cwd = `${INFRA}-docs`;
+  const window = { sessionName: 'infra', windowName: 'readmemd', cwd, chatMode: true, worktreePath: cwd };
+  expect(asked()).toEqual([
+    ['git:add-worktree', { cwd: INFRA, name: 'docs' }],
+    ['tmux:new-window', window],
+  ]);
+  expect(store().activeWindowByProject.infra).toBe(1);
+});
+
+test('a scratch project needs no prompt', async () => {
+  const start = open('new-project', {});
+  await start.setup.scan();
+  start.startScratch();
+  expect(start.draft!.projectName).toMatch(/^[a-z]+-[a-z]+-[a-z]+$/);
+  start.update({ projectName: 'My Site' });
+  await start.submit();
+  const root = '/home/dev/projects';
+  expect(asked()).toMatchObject([
+    ['project:create-scratch', { root, name: 'My Site' }],
+    ['tmux:new-session', { cwd: `${root}/my-site`, createDir: false }],
+  ]);
+  expect(store()).toMatchObject({ activeProjectName: 'my-site', autoSubmitPrompt: null, drafts: [] });
+});
+
+test.each<[string, () => void, string]>([
+  ['the box refuses', () => box.fail('tmux:new-session', 'No room left'), 'No room left'],
+  ['the line breaks', () => box.fail('tmux:new-session', 'network'), 'Look in the sidebar'],
+  ['no name comes back', () => box.answer('tmux:new-session', () => box.core.projects()), "didn't report"],
+  ['an upload is refused', () => box.fail('POST /api/upload', 'Too large'), 'Too large'],
+  ['an upload breaks off', () => box.fail('POST /api/upload', 'network'), 'Failed to upload sums.csv'],
+])('when %s, text and files stay and the screen says so', async (_, arrange, error) => {
+  arrange();
+  const attachments = [file('a', 'sums.csv')];
+  const start = open('new-project', { cwd: INFRA, input: 'Total the sums', attachments });
+  await start.submit();
+  expect(start.store.getState().error).toContain(error);
+  expect(store()).toMatchObject({ activeDraftId: start.draft!.id, autoSubmitPrompt: null, appToasts: [] });
+  expect(start.draft).toMatchObject({ input: 'Total the sums', submitting: false });
+  expect(start.draft!.attachments[0]!.file).toBe(attachments[0]!.file);
+});
+
+test('a prompt that no chat can take stays in the sidebar, and the user hears of it', async () => {
+  await openInfra();
+  box.answer('tmux:new-window', () => {
+    const windows = [{ index: 1, name: 'a', active: true, paneCurrentPath: INFRA, opencodeSessionId: null }];
+    const projects = [{ tmuxSession: 'infra', defaultCwd: INFRA, windows }];
+    return { name: 'infra', sessionId: null, windowIndex: 1, projects } as never;
+  });
+  const start = open({ projectName: 'infra' }, { cwd: INFRA, input: 'Precious words' });
+  const sending = start.submit();
+  // Even when it was discarded meanwhile.
+  store().dismissDraft(start.draft!.id);
+  await sending;
+  expect(store()).toMatchObject({ activeDraftId: null, activeWindowByProject: { infra: 1 } });
+  expect(store().drafts).toMatchObject([{ input: 'Precious words' }]);
+  expect(store().appToasts).toMatchObject([{ message: expect.stringContaining("your prompt wasn't sent") }]);
+});
+
+test('what is written while the session is made goes into its composer, unsent', async () => {
+  const held = box.hold('tmux:new-session');
+  const start = open('new-project', { cwd: INFRA, input: 'Fix the login' });
+  const sending = start.submit();
+  await held.arrived();
+  void start.submit();
+  start.update({ input: 'Fix the login and then' });
+  held.end();
+  await sending;
+  expect(asked()).toHaveLength(1);
+  const sid = store().projects[0]!.windows[0]!.opencodeSessionId;
+  expect(store().autoSubmitPrompt).toMatchObject({ sid, text: 'Fix the login' });
+  expect(store().seedPrompt).toEqual({ sid, text: 'and then' });
+});
+
+test('who has gone elsewhere hears that the session could not be made', async () => {
+  await openInfra();
+  const held = box.hold('tmux:new-window');
+  box.fail('tmux:new-window', 'No room left');
+  const start = open({ projectName: 'infra' }, { cwd: INFRA, input: 'Fix the login' });
+  const sending = start.submit();
+  store().setActive('infra', 0);
+  held.end();
+  await sending;
+  expect(store().activeDraftId).toBeNull();
+  expect(store().appToasts).toMatchObject([{ message: expect.stringContaining('No room left') }]);
+});
+
+const phases = (start: DraftStart) =>
+  Object.values(start.setup.fields.progress ?? {}).map(({ phase, error }) => error ?? phase);
+
+test('workspaces are made one by one, and a failed one holds the others up for a decision', async () => {
+  const start = open('new-project', {});
+  const { setup } = start;
+  await setup.scan();
+  expect(setup.fields.repos.map(({ name }) => name)).toEqual(['infra', 'lumerant', 'marketing']);
+  for (const { path } of setup.fields.repos) setup.toggle(path);
+  let calls = 0;
+  box.intercept('tmux:new-session', (_call, answer) => {
+    calls += 1;
+    return calls === 2
+      ? Promise.resolve({ status: 500, headers: {}, body: '{"error":"No room left"}' })
+      : answer();
+  });
+  await setup.setUp();
+  expect(phases(start)).toEqual(['ready', 'No room left', 'ready']);
+  // The first project on the box must not take the screen away that tells of the failure.
+  expect(store().activeDraftId).toBe(start.draft!.id);
+
+  await setup.retry(`/home/dev/projects/lumerant`);
+  expect(store()).toMatchObject({ activeProjectName: 'infra', activeDraftId: null, drafts: [] });
+  expect(store().projects).toHaveLength(3);
+});
+
+test('a scan that failed is made up for, and one that worked is never lost to a failure', async () => {
+  const { setup } = open('new-project', {});
+  const stop = box.fail('forge:probe', 'away');
+  await setup.scan();
+  expect(setup.fields.probe).toBe('failed');
+  stop();
+  await setup.scan();
+  expect(setup.fields).toMatchObject({ probe: 'done', homeDir: '/home/dev' });
+  box.fail('forge:probe', 'away');
+  await setup.scan();
+  expect(setup.fields.repos).toHaveLength(3);
+});
