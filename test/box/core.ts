@@ -82,6 +82,12 @@ export class BoxCore {
     return `${prefix}_${this.now().toString(36)}${this.ids.toString(36).padStart(5, '0')}`;
   }
 
+  /** For ids that clients find in a tool's output, where only hexadecimal digits count. */
+  hexId(): string {
+    this.ids += 1;
+    return this.now().toString(16) + this.ids.toString(16).padStart(5, '0');
+  }
+
   /** After a restart nothing that clients hold can be compared by number any more. */
   newRun() {
     this.runs += 1;

@@ -45,7 +45,7 @@ export function startJob(agents: Agents, parent: ChatSession, script: JobScript)
   const { core } = agents;
   const child = core.createSession(parent.directory, { title: script.job, parentId: parent.id });
   const job: DelegateJob = {
-    id: core.id('').replace(/[^0-9a-f]/g, ''),
+    id: core.hexId(),
     name: script.job,
     status: 'running',
     launchState: 'running',

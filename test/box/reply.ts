@@ -360,7 +360,7 @@ export class Reply {
   private *show({ path, mime, title = '', width, height }: Extract<Step, { show: object }>['show']): Turn {
     const { core, session } = this;
     const kind = mime.startsWith('video/') ? 'video' : 'image';
-    const handle = core.id('h').replace(/[^0-9a-f]/g, '') + core.now().toString(16);
+    const handle = core.hexId();
     const about = { kind, title, ...(width && { width }), ...(height && { height }) };
     yield* this.call({
       call: 'media_begin',

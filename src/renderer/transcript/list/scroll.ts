@@ -16,6 +16,9 @@ import type { RowLocation } from '../../stream/layout.ts';
 
 type Gesture = WheelEvent | KeyboardEvent | TouchEvent;
 
+/** Rows that are further away are shown at once: on the way there would be nothing to read. */
+const SMOOTH_ROWS = 100;
+
 const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
 
 /** `touchDeltaY` is how far the finger has moved down. */
@@ -43,6 +46,8 @@ export class TranscriptScroll {
   list: VirtuosoHandle | null = null;
   scroller: HTMLElement | null = null;
   private listeners: AbortController | undefined;
+  /** Under way to a row. It may begin so close to the tail that it would look like being there. */
+  private isJumping = false;
 
   get isFollowing(): boolean {
     return this.store.getState().isFollowing;
@@ -53,6 +58,7 @@ export class TranscriptScroll {
   }
 
   toTail = (): void => {
+    this.isJumping = false;
     this.follow(true);
     this.keepToTail();
   };
@@ -69,8 +75,11 @@ export class TranscriptScroll {
   /** `index` counts the rows from 0. */
   toRow(index: number): void {
     this.follow(false);
+    this.isJumping = true;
+    const drawn = this.scroller?.querySelector<HTMLElement>('[data-index]')?.dataset.index;
+    const isNear = Math.abs(Number(drawn) - index) <= SMOOTH_ROWS;
     const isStill = window.matchMedia('(prefers-reduced-motion: reduce)').matches;
-    this.list?.scrollToIndex({ index, align: 'center', behavior: isStill ? 'auto' : 'smooth' });
+    this.list?.scrollToIndex({ index, align: 'center', behavior: isNear && !isStill ? 'smooth' : 'auto' });
   }
 
   /** Watches what scrolls the transcript, until it is given another element or null. */
@@ -86,6 +95,7 @@ export class TranscriptScroll {
 
     const onGesture = (event: Gesture) => {
       intent.lastInputAt = performance.now();
+      this.isJumping = false;
       const y = 'touches' in event ? (event.touches[0]?.clientY ?? touchY) : touchY;
       if (isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller)) {
         this.follow(false);
@@ -114,7 +124,14 @@ export class TranscriptScroll {
         if (intent.pointerDown) intent.pointerScrolled = true;
         const follow = classifyFollowOnScroll(scroller, top, hasUserScrollIntent(intent, performance.now()));
         top = scroller.scrollTop;
-        if (follow !== undefined) this.follow(follow);
+        if (follow !== undefined && !this.isJumping) this.follow(follow);
+      },
+      options,
+    );
+    scroller.addEventListener(
+      'scrollend',
+      () => {
+        this.isJumping = false;
       },
       options,
     );
