@@ -65,7 +65,8 @@ export interface DesktopShell {
   registerUrlScheme(scheme: string): Promise<void>;
   onOpenUrl(callback: (url: string) => void): Stop;
 
-  start(): Promise<void>;
+  /** With the first window's options its browser starts at once, while the host gets ready. */
+  start(first?: WindowOptions): Promise<void>;
   quit(): Promise<void>;
   onActivate(callback: () => void): Stop;
   onAllClosed(callback: () => void): Stop;

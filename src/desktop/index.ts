@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { externalUrlOrNull } from '../shared/addresses.ts';
 import type { DesktopShell, ShellWindow, Stop, Updater, WindowOptions } from './api.ts';
-import { Browser } from './chromium/browser.ts';
+import { Browser, type Target } from './chromium/browser.ts';
 import { findBrowser } from './chromium/find-browser.mjs';
 import { ChromiumWindow, type House } from './chromium/window.ts';
 import { Listeners } from './listeners.ts';
@@ -16,7 +16,7 @@ import { type Instance, takeInstance } from './os/instance.ts';
 import { openCommand, revealCommands } from './os/open.ts';
 import { Power, type UserState } from './os/power.ts';
 import { registerUrlScheme } from './os/scheme.ts';
-import { Secrets } from './os/secrets.ts';
+import { keyOfSystem, Secrets } from './os/secrets.ts';
 import { createUpdater } from './os/updater.ts';
 
 export interface DesktopOptions {
@@ -62,6 +62,8 @@ class ChromiumDesktop implements DesktopShell, House {
   private browser: Browser | undefined;
   private keeper: Secrets | undefined;
   private open: ChromiumWindow[] = [];
+  /** The window that was ordered with the start. */
+  private early: Promise<Target> | undefined;
   private readonly answers = new Map<string, Answer>();
   private readonly urlListeners = new Listeners<string>();
   private readonly activateListeners = new Listeners();
@@ -94,7 +96,7 @@ class ChromiumDesktop implements DesktopShell, House {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     // The browser keeps what the user reads in it.
     chmodSync(userData, 0o700);
-    this.keeper = new Secrets(app.appId, userData);
+    this.keeper = new Secrets(userData, () => keyOfSystem(app.appId));
   }
 
   get paths(): DesktopShell['paths'] {
@@ -120,18 +122,23 @@ class ChromiumDesktop implements DesktopShell, House {
     return this.urlListeners.add(callback);
   }
 
-  async start(): Promise<void> {
+  async start(first?: WindowOptions): Promise<void> {
     const program = findBrowser({ env: this.env, platform: this.platform });
     if (!program)
       throw new Error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
     const profile = join(this.paths.userData, 'browser');
     const options = { program, profile, windowClass: this.app.appName, env: this.env };
     this.browser = new Browser(options, opener => this.uninvited(opener));
+    if (!first) return;
+    this.early = this.browser.open(blankPage(first), first);
+    // Whoever opens the window hears of a failure.
+    this.early.catch(() => {});
   }
 
   async quit(): Promise<void> {
     this.instance?.leave();
     await this.browser?.close();
+    this.instance?.end();
   }
 
   onActivate(callback: () => void): Stop {
@@ -145,7 +152,9 @@ class ChromiumDesktop implements DesktopShell, House {
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
     if (!this.browser) throw new Error('The desktop has not been started');
     const first = this.open.length === 0;
-    const target = await this.browser.open(blankPage(options), options);
+    const opening = this.early ?? this.browser.open(blankPage(options), options);
+    this.early = undefined;
+    const target = await opening;
     const window = new ChromiumWindow(this.browser, target, options, this);
     if (options.bounds || !first) await window.place();
     this.open.push(window);

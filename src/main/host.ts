@@ -34,6 +34,8 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   const pairPrefix = `${channel.urlScheme}://`;
   const pairLinkIn = (args: string[]) => args.find(argument => argument.startsWith(pairPrefix));
 
+  const windowOptions = mainWindowOptions(channel.appName, argv);
+
   let mainWindow: ShellWindow | undefined;
   let opening: Promise<void> | undefined;
   /** The latest link that no page was there to take. */
@@ -73,7 +75,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   const openMainWindow = () => {
     opening ??= (async () => {
       try {
-        mainWindow = await shell.openWindow(mainWindowOptions(channel.appName, argv));
+        mainWindow = await shell.openWindow(windowOptions);
         mainWindow.onLoaded(pageLoaded);
         if (!mainWindow.loading) pageLoaded();
       } finally {
@@ -118,7 +120,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
     if (shell.windows().length === 0) attempt('open a window', comeForward());
   });
 
-  await Promise.all([shell.start(), shell.secrets.ready()]);
+  await Promise.all([shell.start(windowOptions), shell.secrets.ready()]);
   config.loadConfig();
   registerHandlers(shell, config);
   await openMainWindow();

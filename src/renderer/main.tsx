@@ -4,7 +4,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { BreloPreload } from '../shared/bridge.ts';
 import { desktopHttpClientSeed } from '../shared/transport.ts';
-import { installHttpTransport } from './box/pairing.ts';
+import { forgetBox, installHttpTransport } from './box/pairing.ts';
 import { setWindowApi } from './foundation/api.ts';
 import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken } from './foundation/credentials.ts';
@@ -31,6 +31,8 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
     const config = await bridge.configGet?.();
     applyTheme(themeOf(config?.theme));
     const seed = desktopHttpClientSeed(config);
+    // Whatever ended the pairing, what this page kept of the box ends with it.
+    if (!config?.serverUrl) forgetBox();
     if (!seed) return;
     const paired = installHttpTransport(seed);
     loadPersistedSnapshot(config?.boxId);

@@ -22,3 +22,22 @@ export function judge(name: string, limitMs: number, times: number[]): void {
   console.log(`${name}: ${figures} (may take ${limitMs} ms)`);
   expect(at(0.5), name).toBeLessThan(limitMs);
 }
+
+/** Runs in the page: what each frame takes, from its beginning until it is painted. */
+export const timeFrames = (count: number) =>
+  new Promise<number[]>(resolve => {
+    const times: number[] = [];
+    const painted = new MessageChannel();
+    let began = 0;
+    const next = () =>
+      requestAnimationFrame(start => {
+        began = start;
+        painted.port2.postMessage(null);
+      });
+    painted.port1.onmessage = () => {
+      times.push(performance.now() - began);
+      if (times.length < count) next();
+      else resolve(times);
+    };
+    next();
+  });

@@ -1,28 +1,9 @@
 import { expect, test } from 'vitest';
 import { manySessions } from '../box/fixtures.ts';
 import { startPaired } from '../support/paired.ts';
-import { judge } from './measure.ts';
+import { judge, timeFrames } from './measure.ts';
 
 const FRAME = 16;
-
-/** Runs in the page: what each frame takes, from its beginning until it is painted. */
-const timeFrames = (count: number) =>
-  new Promise<number[]>(resolve => {
-    const times: number[] = [];
-    const painted = new MessageChannel();
-    let began = 0;
-    const next = () =>
-      requestAnimationFrame(start => {
-        began = start;
-        painted.port2.postMessage(null);
-      });
-    painted.port1.onmessage = () => {
-      times.push(performance.now() - began);
-      if (times.length < count) next();
-      else resolve(times);
-    };
-    next();
-  });
 
 test('while 500 sessions scroll under the pointer, each frame is ready in time', async () => {
   const { page, stop } = await startPaired(manySessions(500));

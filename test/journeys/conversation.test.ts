@@ -162,3 +162,21 @@ test('what is sent while the line is down stays in the composer, and goes out wh
   );
   expect(sent).toHaveLength(1);
 });
+
+test('a prompt whose answer is lost on the way has reached the box once', async () => {
+  const { box } = client;
+  await open('Newsletter');
+  const before = box.calls.length;
+  const stop = box.intercept('opencode:prompt', async (_, answer) => {
+    stop();
+    await answer();
+    return null;
+  });
+  box.script([{ say: 'The list is up to date.' }]);
+  await field().fill('Tidy the list');
+  await field().press('Enter');
+  await text('The list is up to date.').waitFor();
+  await button('Stop the running turn').waitFor({ state: 'detached' });
+  expect(await field().inputValue()).toBe('');
+  expect(box.calls.slice(before).filter(({ channel }) => channel === 'opencode:prompt')).toHaveLength(1);
+});

@@ -188,6 +188,43 @@ describe('a window', () => {
     expect(await call(page)).toBeNull();
   });
 
+  test('takes a dropped file where the page wants it, and keeps the page elsewhere', async () => {
+    const file = join(home.folder, 'page', 'index.html');
+    await page.evaluate(() => {
+      const zone = document.querySelector('input')!;
+      zone.addEventListener('dragover', event => event.preventDefault());
+      zone.addEventListener('drop', event => {
+        event.preventDefault();
+        heard.push(event.dataTransfer?.files[0]);
+      });
+    });
+    const session = await page.context().newCDPSession(page);
+    const drop = async (selector: string) => {
+      const box = (await page.locator(selector).boundingBox())!;
+      const place = { x: box.x + 5, y: box.y + 5, data: { items: [], files: [file], dragOperationsMask: 1 } };
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+        await session.send('Input.dispatchDragEvent', { type, ...place });
+      }
+    };
+    await drop('text=here');
+    await drop('input');
+    await expect.poll(() => page.evaluate(() => __breloPreload.getPathForFile(heard.at(-1)))).toBe(file);
+    expect(page.url()).toBe('http://localhost:1/index.html');
+  });
+
+  test('knows when the user has locked the screen or gone away', async () => {
+    const events: string[] = [];
+    shell.power.on(event => events.push(event));
+    expect(await shell.power.idleSeconds()).toBe(0);
+    const session = await page.context().newCDPSession(page);
+    await session.send('Emulation.setIdleOverride', { isUserActive: false, isScreenUnlocked: false });
+    await expect.poll(() => events).toEqual(['lock']);
+    expect(await shell.power.idleSeconds()).toBeGreaterThanOrEqual(60);
+    await session.send('Emulation.setIdleOverride', { isUserActive: true, isScreenUnlocked: true });
+    await expect.poll(() => events).toEqual(['lock', 'unlock']);
+    expect(await shell.power.idleSeconds()).toBe(0);
+  });
+
   test('reads and writes the clipboard', async () => {
     await shell.clipboard.writeText('copied');
     expect(await shell.clipboard.readText()).toBe('copied');

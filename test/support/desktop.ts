@@ -57,10 +57,11 @@ export async function attach({ folder }: Home): Promise<Page> {
     () => {
       for (const name of readdirSync(folder)) {
         try {
-          const [port, path] = readFileSync(
-            join(folder, name, 'browser', 'DevToolsActivePort'),
-            'utf8',
-          ).split('\n');
+          const note = join(folder, name, 'browser', 'DevToolsActivePort');
+          const [port, path] = readFileSync(note, 'utf8').split('\n');
+          if (!path) continue;
+          // It would outlive its browser and mislead whoever looks for the next one.
+          rmSync(note);
           return `ws://127.0.0.1:${port}${path}`;
         } catch {}
       }
@@ -69,8 +70,9 @@ export async function attach({ folder }: Home): Promise<Page> {
     { timeout: 20_000, interval: 20 },
   );
   const browser = await chromium.connectOverCDP(address);
-  const page = browser.contexts()[0]?.pages()[0];
-  if (!page) throw new Error('The browser shows no window');
+  const context = browser.contexts()[0]!;
+  // The port may be there before the window.
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
   await page.waitForURL('http://localhost:1/**');
   return page;
 }

@@ -1,6 +1,7 @@
+import type { Page } from 'playwright-core';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { type Fixture, startBox } from '../box/box.ts';
-import { attach, createHome, startClient } from './desktop.ts';
+import { attach, type Client, createHome, startClient } from './desktop.ts';
 
 declare const __breloPreload: BreloPreload;
 
@@ -8,23 +9,39 @@ declare const __breloPreload: BreloPreload;
 export async function startPaired(fixture: Fixture) {
   const box = await startBox({ fixture });
   const home = createHome();
-  const client = startClient(home, 'host/main.js');
-  const stop = async () => {
+  let client: Client;
+  const open = (): Promise<Page> => {
+    client = startClient(home, 'host/main.js');
+    return attach(home);
+  };
+  const close = () => {
     client.kill();
-    await client.ended;
+    return client.ended;
+  };
+  const stop = async () => {
+    await close();
     await box.stop();
     home.remove();
   };
   try {
-    const page = await attach(home);
+    const page = await open();
     await page.waitForFunction(() => '__breloPreload' in globalThis);
     const claim = { serverUrl: box.url, code: box.pairingCode };
     await page.evaluate(input => __breloPreload.authClaim(input), claim);
     await page.reload();
     await page.getByRole('treeitem').first().waitFor();
-    return { box, page, stop };
+    return { box, home, page, close, open, stop };
   } catch (error) {
     await stop();
     throw error;
   }
+}
+
+/** In a window that asks for a server, as its user does it. */
+export async function pairByHand(page: Page, serverUrl: string, code: string) {
+  await page.getByRole('textbox', { name: 'Host', exact: true }).fill(serverUrl);
+  await page.getByLabel('Pairing code').fill(code);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByRole('treeitem').first().waitFor();
 }

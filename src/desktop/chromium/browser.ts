@@ -1,6 +1,7 @@
 /** The installed Chromium that shows our windows: one process for one profile, driven over a pipe. */
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DevTools, type Session } from './pipe.ts';
@@ -48,6 +49,13 @@ const AWAKE = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
 ];
+
+/** Otherwise the browser offers to keep the keys that the user types into our settings, and to translate us. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
 
 /** How long an older browser on the same profile may take to end. */
 const RETRY_MS = 100;
@@ -122,8 +130,10 @@ export class Browser {
   /** Settles only when the process has ended, and fails when it ended in failure. */
   private async startProcess(blank: string, { width, height }: Size): Promise<void> {
     const flags = ['--remote-debugging-pipe', ...this.flags(blank)];
+    const isNew = !existsSync(this.options.profile);
+    if (isNew) this.writePreferences();
     // Afterwards the browser knows where the user has put the window, which this would overrule.
-    if (this.headless || !existsSync(this.options.profile)) flags.unshift(`--window-size=${width},${height}`);
+    if (isNew || this.headless) flags.unshift(`--window-size=${width},${height}`);
     const child = spawn(this.options.program, flags, {
       env: this.options.env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -156,6 +166,12 @@ export class Browser {
       for (const leave of this.leaving.values()) leave();
       this.leaving.clear();
     }
+  }
+
+  private writePreferences(): void {
+    const folder = join(this.options.profile, 'Default');
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(join(folder, 'Preferences'), JSON.stringify(PREFERENCES));
   }
 
   private attached(

@@ -4,8 +4,10 @@
  */
 import { randomUUID } from 'node:crypto';
 import { shouldAllowNavigation } from '../../shared/addresses.ts';
+import { NEVER_REPEATED } from '../../shared/channels.ts';
 import { type PageFile, readPageFile } from './page-files.ts';
 import type { Session } from './pipe.ts';
+import { sendOnce } from './send-once.ts';
 
 export interface Site {
   /** Where the page lives. */
@@ -23,7 +25,12 @@ interface Header {
 
 interface Paused {
   requestId: string;
-  request: { url: string; method: string; headers: Record<string, string> };
+  request: {
+    url: string;
+    method: string;
+    headers: Record<string, string>;
+    postDataEntries?: { bytes?: string }[];
+  };
   frameId: string;
   resourceType: string;
   responseStatusCode?: number;
@@ -48,6 +55,11 @@ const preflightAnswer = (origin: string, asked: Record<string, string>): Header[
   { name: 'access-control-allow-private-network', value: 'true' },
   { name: 'access-control-max-age', value: '7200' },
 ];
+
+const PASSED_ON = /^(authorization|content-type)$/i;
+
+const mustReachOnce = (url: string): boolean =>
+  NEVER_REPEATED.has(decodeURIComponent(new URL(url).pathname.split('/').at(-1) ?? ''));
 
 export class Requests {
   /** Settles once the browser treats requests as the site now says. */
@@ -133,13 +145,41 @@ export class Requests {
       const responseHeaders = preflightAnswer(origin, request.headers);
       this.session.tell('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
     } else if (responseStatusCode === undefined) {
-      this.session.tell('Fetch.continueRequest', { requestId });
+      if (!request.postDataEntries || !mustReachOnce(request.url)) {
+        this.session.tell('Fetch.continueRequest', { requestId });
+        return;
+      }
+      void this.passOn(requestId, request, request.postDataEntries);
     } else {
       this.session.tell('Fetch.continueResponse', {
         requestId,
         responseCode: responseStatusCode,
         responseHeaders: readableBy(origin, responseHeaders),
       });
+    }
+  }
+
+  /** Sends a request from here, where nothing sends it once more when its connection breaks. */
+  private async passOn(
+    requestId: string,
+    { url, method, headers }: Paused['request'],
+    body: { bytes?: string }[],
+  ): Promise<void> {
+    try {
+      const reply = await sendOnce(url, {
+        method,
+        headers: Object.fromEntries(Object.entries(headers).filter(([name]) => PASSED_ON.test(name))),
+        body: Buffer.concat(body.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
+      });
+      const type = { name: 'content-type', value: reply.type };
+      this.session.tell('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: reply.status,
+        responseHeaders: readableBy(this.site.origin, [type]),
+        body: reply.body.toString('base64'),
+      });
+    } catch {
+      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
     }
   }
 }

@@ -15,6 +15,8 @@ export interface House extends Site {
   readonly watchesUser: boolean;
 }
 
+type Question = Extract<FromPage, { kind: 'ask' }>;
+
 /** The isolated world's name. */
 const WORLD = 'brelo';
 
@@ -166,23 +168,20 @@ export class ChromiumWindow implements ShellWindow {
     }
   }
 
-  private async answer({
-    id,
-    channel,
-    args,
-  }: {
-    id: number;
-    channel: string;
-    args: unknown[];
-  }): Promise<void> {
+  private async answer({ id, channel, args }: Question): Promise<void> {
+    const { world } = this;
+    // A page that has been loaded again numbers its own questions from the start.
+    const reply = (message: ToPage) => {
+      if (this.world === world) this.say(message);
+    };
     try {
       const value = await this.house.answer(channel, this, args);
       // What the host has just allowed must hold when the page reads this.
       await this.requests.settled;
-      if (value instanceof Uint8Array) this.say({ kind: 'bytes', id, address: this.requests.offer(value) });
-      else this.say({ kind: 'answer', id, value });
+      if (value instanceof Uint8Array) reply({ kind: 'bytes', id, address: this.requests.offer(value) });
+      else reply({ kind: 'answer', id, value });
     } catch (error) {
-      this.say({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) });
+      reply({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) });
     }
   }
 

@@ -1,5 +1,5 @@
 /** Lets one instance run for a user-data folder; the others hand it their arguments and go. */
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 export interface Instance {
   /** From here on a new start waits for our end instead of leaving its arguments with us. */
   leave(): void;
+  end(): void;
 }
 
 type Reception = 'taken' | 'leaving' | 'nobody';
@@ -50,6 +51,7 @@ export async function takeInstance(
     leave: () => {
       leaving = true;
     },
+    end: () => void server.close(),
   };
 }
 
@@ -109,8 +111,7 @@ function sockets(folder: string, name: string): Place {
     },
     async take(server, after) {
       const number = after === null ? 1 : Number(after.slice(after.lastIndexOf('.') + 1)) + 1;
-      const draft = join(folder, `${process.pid}`);
-      rmSync(draft, { force: true });
+      const draft = join(folder, randomBytes(4).toString('hex'));
       if (!(await listen(server, draft))) throw new Error(`Cannot listen in ${folder}`);
       try {
         // It already listens when it appears under its number, so nobody can take it for dead.

@@ -10,17 +10,17 @@ export interface SchemeHandler {
   command: Command;
 }
 
-/** Within quotes a desktop entry escapes these, and a percent sign anywhere starts a field. */
-const quote = (text: string) =>
-  `"${text
-    .replace(/["`$\\]/g, '\\$&')
-    .replaceAll('\\', '\\\\')
-    .replaceAll('%', '%%')}"`;
+/** Quoted only where it must be: the simplest openers take quotes for a part of the name. */
+function entryWord(word: string): string {
+  const text = word.replaceAll('%', '%%');
+  if (/^[\w%+,./:=@-]+$/.test(text)) return text;
+  return `"${text.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`;
+}
 
 export const desktopEntry = ({ scheme, appName, command }: SchemeHandler): string => `[Desktop Entry]
 Type=Application
 Name=${appName}
-Exec=${command.map(quote).join(' ')} %u
+Exec=${command.map(entryWord).join(' ')} %u
 MimeType=x-scheme-handler/${scheme};
 NoDisplay=true
 `;

@@ -16,13 +16,14 @@ export class Secrets {
   private readonly keys = new Map<Keeper, Buffer>();
 
   constructor(
-    private readonly appId: string,
     private readonly folder: string,
+    /** Fails where no service keeps secrets. */
+    private readonly askSystem: () => Promise<Buffer>,
   ) {}
 
   /** Fetches the key. A text sealed while no service was there keeps the file's key in use for it. */
   async ready(): Promise<'os' | 'none'> {
-    const kept = await keyOfSystem(this.appId).catch(() => null);
+    const kept = await this.askSystem().catch(() => null);
     if (kept) this.keys.set('os', kept);
     const filed = keyOfFile(join(this.folder, 'secret.key'), kept === null);
     if (filed) this.keys.set('file', filed);
@@ -40,7 +41,9 @@ export class Secrets {
   open(sealed: string): string {
     const [keeper, text = ''] = sealed.split(':');
     const bytes = Buffer.from(text, 'base64');
-    const cipher = createDecipheriv(CIPHER, this.key(keeper), bytes.subarray(0, NONCE));
+    const cipher = createDecipheriv(CIPHER, this.key(keeper), bytes.subarray(0, NONCE), {
+      authTagLength: TAG,
+    });
     cipher.setAuthTag(bytes.subarray(NONCE, NONCE + TAG));
     return Buffer.concat([cipher.update(bytes.subarray(NONCE + TAG)), cipher.final()]).toString('utf8');
   }
@@ -52,7 +55,7 @@ export class Secrets {
   }
 }
 
-async function keyOfSystem(appId: string): Promise<Buffer> {
+export async function keyOfSystem(appId: string): Promise<Buffer> {
   // Loaded here, so that the browser's start doesn't wait for it.
   const { AsyncEntry } = await import('@napi-rs/keyring');
   // Left to itself the library falls back to the kernel's memory, which forgets at every restart.

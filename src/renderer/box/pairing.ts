@@ -6,6 +6,7 @@ import { getBreloPreload } from '../foundation/bridge.ts';
 import { clientToken, saveCredentials, savedServer } from '../foundation/credentials.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { resolveSetupServerUrl } from '../rules/pairing.ts';
+import { messageOf } from '../rules/values.ts';
 import { closeEvents, reopenEvents } from './events.ts';
 import { httpApi } from './http-api.ts';
 
@@ -23,6 +24,21 @@ export function installHttpTransport(seed: HttpClientSeed): boolean {
   return true;
 }
 
+/**
+ * The host rejects a claim only when the box has agreed and the pairing couldn't be written down. It then
+ * holds until the host ends, so the user goes on and is told what comes after.
+ */
+async function takeUnsaved(serverUrl: string, reason: unknown): Promise<ClaimOutcome> {
+  const held = await getBreloPreload()?.configGet?.();
+  if (held?.serverUrl !== serverUrl || !held.boxId || !held.boxToken) throw reason;
+  useStore.getState().pushAppToast({
+    tone: 'error',
+    ttl: null,
+    message: `This pairing couldn't be saved, so the next start won't know it — ${messageOf(reason)}`,
+  });
+  return { ok: true, boxId: held.boxId, boxToken: held.boxToken };
+}
+
 /** Pairs with a box by its code. Whatever goes wrong is an answer, with words for the user. */
 export async function claimBox(input: {
   boxId: string;
@@ -35,7 +51,7 @@ export async function claimBox(input: {
     serverUrl = resolveSetupServerUrl(input);
     // The host keeps the pairing for the next start, so it claims whenever it is there.
     const authClaim = getBreloPreload()?.authClaim ?? installedApi().authClaim;
-    outcome = await authClaim!({ serverUrl, code: input.code });
+    outcome = await authClaim!({ serverUrl, code: input.code }).catch(error => takeUnsaved(serverUrl, error));
   } catch {
     return networkFailure();
   }

@@ -78,16 +78,30 @@ export interface BoxRequest {
   timeoutMs?: number;
 }
 
+/** Hear the status of every answer, and 0 when a request got none. */
+export const answerListeners = new Set<(status: number) => void>();
+
 /** One request with the pairing's address and token as they are now. Rejects when the token is refused. */
 export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
   const { timeoutMs, headers, ...rest } = request;
   const url = serverBase() + path;
-  const init: RequestInit = { ...rest, headers: authHeaders(clientToken(), headers) };
-  const response = await (timeoutMs === undefined
-    ? fetch(url, init)
-    : fetchWithTimeout(url, init, timeoutMs));
-  if (response.status === 401) throw new AuthRequiredError();
-  return response;
+  const init: RequestInit = {
+    ...rest,
+    headers: authHeaders(clientToken(), headers),
+    // Replies tell of this moment, and some hold what shouldn't lie in a browser's files.
+    cache: 'no-store',
+  };
+  let status = 0;
+  try {
+    const response = await (timeoutMs === undefined
+      ? fetch(url, init)
+      : fetchWithTimeout(url, init, timeoutMs));
+    status = response.status;
+    if (status === 401) throw new AuthRequiredError();
+    return response;
+  } finally {
+    for (const listener of answerListeners) listener(status);
+  }
 }
 
 /** The body's record, or null when the body is anything else. Rejects when the line breaks in it. */

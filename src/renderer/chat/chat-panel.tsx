@@ -1,5 +1,5 @@
 /** One session's conversation: joins its transcript, the cards, and the composer that it is steered from. */
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ModelRef } from '../../shared/config.ts';
 import { Composer } from '../composer/composer.tsx';
@@ -11,6 +11,7 @@ import type { SessionMode } from '../foundation/preferences.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionHeader } from '../header/session-header.tsx';
+import { strOrNull } from '../rules/values.ts';
 import { useCatchUp } from '../stream/catch-up.ts';
 import { CatchUpPill } from '../stream/catch-up-pill.tsx';
 import { useSseBus } from '../stream/session-stream.ts';
@@ -68,15 +69,18 @@ export function ChatPanel(props: ChatPanelProps) {
   const sender = useMemo(() => new Sender(parts), [parts]);
   useEffect(() => sender.start(), [sender]);
 
-  const sendRef = useRef(sender.submit);
-  const hasDraftRef = useRef(sender.hasDraft);
-  const catchUp = useCatchUp({ isActive, transcript, stream, sendRef, hasDraftRef });
+  const draft = useMemo(
+    () => ({ sendRef: { current: sender.submit }, hasDraftRef: { current: sender.hasDraft } }),
+    [sender],
+  );
+  const catchUp = useCatchUp({ isActive, transcript, stream, ...draft });
   const running = useLive(stream.store, fields => fields.running);
   const pending = usePendingItems(parts, sender);
   const progress = useProgress(sessionId);
   const job = useJobView(sessionId);
   const loadError = useLive(transcript.store, fields => fields.transcriptLoadError);
   const isLoaded = useLive(transcript.store, ({ messages }) => messages !== null);
+  const presetLabel = usePresetLabel(sender);
   const { actions } = sender;
   const dirtyWorktree = useStoreOf(actions.store, fields => fields.dirtyWorktree);
   const sendBusy = useStoreOf(sender.store, fields => fields.sendBusy);
@@ -163,10 +167,20 @@ export function ChatPanel(props: ChatPanelProps) {
           sendHeld={catchUp.sendHeld}
           onCancelHeldSend={catchUp.cancelHold}
           takesCommands
+          presetLabel={presetLabel}
         />
       )}
     </DropZone>
   );
+}
+
+/** "Best Value · eco" */
+function usePresetLabel({ store }: Sender): string | undefined {
+  const preset = useStore(state => strOrNull(state.modelRouting?.preset));
+  const ecoLevel = useStoreOf(store, fields => fields.ecoLevel);
+  if (!preset) return undefined;
+  const words = preset.split(/[-_]/).map(word => word.charAt(0).toUpperCase() + word.slice(1));
+  return words.join(' ') + (ecoLevel >= 1 ? ' · eco' : '');
 }
 
 const LoadFailure = ({ error, onRetry }: { error: string; onRetry: () => void }) => (

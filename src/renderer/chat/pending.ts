@@ -48,6 +48,13 @@ interface InboxReply {
   notice?: string;
 }
 
+interface Wanted {
+  outcome: string;
+  failure: string;
+  /** Whether the box's list shows that it has happened, answer or not. */
+  isDone: (listed: InboxItem | undefined) => boolean;
+}
+
 export class PendingMessages {
   readonly store = createStore<PendingFields>(() => ({
     localRows: [],
@@ -58,7 +65,7 @@ export class PendingMessages {
   private readonly timers = new Set<ReturnType<typeof setTimeout>>();
   private idleSend = { messageId: null as string | null, known: new Set<string>(), until: 0 };
   /** The user wanted it back, and the line broke before the box had answered. */
-  private unanswered: { item: InboxItem; error: string } | null = null;
+  private unanswered: InboxItem | null = null;
 
   constructor(
     private readonly parts: ChatParts,
@@ -134,39 +141,41 @@ export class PendingMessages {
       }
       return reply;
     };
-    const error = await this.act(item.id, 'cancelled', "Couldn't cancel the pending message", ask);
-    if (!error || !restore) return;
-    this.unanswered = { item, error };
+    const isAnswered = await this.act(item.id, ask, {
+      outcome: 'cancelled',
+      failure: "Couldn't cancel the pending message",
+      isDone: listed => !listed,
+    });
+    if (isAnswered || !restore) return;
+    this.unanswered = item;
     this.takeBackIfGone(this.parts.stream.fields.inboxItems);
   }
 
   private async setDelivery(id: string, delivery: Delivery): Promise<void> {
     const { sessionId } = this.parts.transcript;
-    await this.act(id, 'changed', "Couldn't change the pending message", () =>
-      boxApi().opencodeInboxSetDelivery({ sessionId, id, delivery }),
-    );
+    await this.act(id, () => boxApi().opencodeInboxSetDelivery({ sessionId, id, delivery }), {
+      outcome: 'changed',
+      failure: "Couldn't change the pending message",
+      isDone: listed => !listed || listed.delivery === delivery,
+    });
   }
 
-  /** One thing at a time for each message. Answers what went wrong when the box didn't answer. */
-  private async act(
-    id: string,
-    done: string,
-    failure: string,
-    ask: () => Promise<InboxReply>,
-  ): Promise<string | null> {
+  /** One thing at a time for each message. Answers whether the box has answered. */
+  private async act(id: string, ask: () => Promise<InboxReply>, wanted: Wanted): Promise<boolean> {
     const { stream } = this.parts;
-    if (!boxCapability('chat-cards-1') || this.store.getState().busyIds.has(id)) return null;
+    if (!boxCapability('chat-cards-1') || this.store.getState().busyIds.has(id)) return true;
     this.store.setState(({ busyIds }) => ({ busyIds: new Set(busyIds).add(id) }));
     try {
       const { outcome, error, notice } = await ask();
       if (error) stream.setSendError(error);
       if (notice) useStore.getState().setSystemNotice(notice);
-      if (outcome !== done) void stream.refreshInbox();
-      return null;
-    } catch (cause) {
-      const error = failureText(cause, failure);
-      stream.setSendError(error);
-      return error;
+      if (outcome !== wanted.outcome) void stream.refreshInbox();
+      return true;
+    } catch (error) {
+      this.drafts.complain(failureText(error, wanted.failure), () =>
+        wanted.isDone(stream.fields.inboxItems.find(item => item.id === id)),
+      );
+      return false;
     } finally {
       this.store.setState(({ busyIds }) => ({ busyIds: without(busyIds, [id]) }));
     }
@@ -196,14 +205,12 @@ export class PendingMessages {
 
   /** It was cancelled after all, or the agent has just taken it: then the transcript is about to show it. */
   private takeBackIfGone(inbox: readonly InboxItem[]): void {
-    if (!this.unanswered) return;
-    const { item, error } = this.unanswered;
-    if (inbox.some(({ id }) => id === item.id)) return;
+    const item = this.unanswered;
+    if (!item || inbox.some(({ id }) => id === item.id)) return;
     this.unanswered = null;
     const { transcript } = this.parts;
-    this.drafts.giveBack({ input: item.text, agentMentions: [], attachments: [] }, error, () =>
-      Boolean(findMessage(transcript.messages, item.id)),
-    );
+    const draft = { input: item.text, agentMentions: [], attachments: [] };
+    this.drafts.giveBack(draft, null, () => findMessage(transcript.messages, item.id) !== undefined);
   }
 
   private after(ms: number, run: () => void): void {

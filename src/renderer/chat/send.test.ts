@@ -187,6 +187,17 @@ test('the newest waiting message comes back to be edited, also when the answer t
   await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
 });
 
+test('an agent that has stopped is not said to go on, though the answer to that was lost', async () => {
+  await startTurn();
+  box.intercept('opencode:abort', async (_, answer) => {
+    await answer();
+    return null;
+  });
+  await sender.abort();
+  await vi.waitFor(() => expect(stream.fields.running).toBe(false));
+  expect(stream.fields.sendError).toBe('Aborted');
+});
+
 test.each([
   ['/review focus on tests', { command: 'review', arguments: 'focus on tests' }],
   ['/nothing here', null],

@@ -119,7 +119,8 @@ export class Sender {
     try {
       await boxApi().opencodeAbort(transcript.sessionId);
     } catch (error) {
-      stream.setSendError(failureText(error, "Couldn't stop the agent"));
+      const message = failureText(error, "Couldn't stop the agent");
+      this.drafts.complain(message, () => !stream.fields.running);
     }
     const dismissal = await stream.rejectPendingQuestions();
     if (!dismissal.ok) console.warn('[abort] pending question cleanup failed:', dismissal.error);

@@ -5,6 +5,7 @@
 import { useEffect } from 'react';
 import { isAuthError } from '../rules/connection.ts';
 import { boxApi } from './api.ts';
+import { canReachBox } from './store/selectors.ts';
 import type { StoreFields } from './store/state.ts';
 import { useStore } from './store/store.ts';
 
@@ -27,15 +28,11 @@ let inflight: Promise<void> | undefined;
 let retryTimer: ReturnType<typeof setTimeout> | undefined;
 let attempt = 0;
 
-/** "idle" is where no socket has been opened yet, or none ever is, as in the demo. */
-const canAsk = ({ connectionState: { state } }: StoreFields): boolean =>
-  state === 'connected' || state === 'idle';
-
 function retryLater(): void {
   const delay = CAPABILITY_RETRY_MS[attempt] ?? CAPABILITY_RETRY_MS.at(-1);
   attempt += 1;
   retryTimer = setTimeout(() => {
-    if (canAsk(useStore.getState())) void refreshBoxCapabilities();
+    if (canReachBox(useStore.getState())) void refreshBoxCapabilities();
   }, delay);
 }
 
@@ -79,7 +76,7 @@ export function boxCapability(
 }
 
 export function useBoxCapability(capability: Capability): boolean | null {
-  const isReachable = useStore(canAsk);
+  const isReachable = useStore(canReachBox);
   const answer = useStore(state => boxCapability(capability, state));
   useEffect(() => {
     if (isReachable) void refreshBoxCapabilities();

@@ -3,6 +3,7 @@ import { claimBox } from '../box/pairing.ts';
 import { StatusDot } from '../foundation/kit/labels.tsx';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useStore } from '../foundation/store/store.ts';
+import { useLasting } from '../foundation/use-lasting.ts';
 import { canConnectSetup, type PairPayload } from '../rules/pairing.ts';
 import { ConnectPanel } from './connect-panel.tsx';
 import { deriveConnectPanel, type PanelAction } from './connect-panel-model.ts';
@@ -139,18 +140,4 @@ export function ManualPairPanel({ prefill, fromClipboard, onPaired, onKeep }: Ma
       primaryRef={nextButton}
     />
   );
-}
-
-/** Whether something has been so for a while. */
-function useLasting(isOn: boolean, ms: number): boolean {
-  const [lasts, setLasts] = useState(false);
-  useEffect(() => {
-    if (!isOn) return;
-    const timer = setTimeout(() => setLasts(true), ms);
-    return () => {
-      clearTimeout(timer);
-      setLasts(false);
-    };
-  }, [isOn, ms]);
-  return isOn && lasts;
 }

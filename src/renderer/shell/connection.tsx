@@ -61,6 +61,15 @@ export function ReconnectingBanner({
   );
 }
 
+/** Trying again won't help: only a new code opens the box for this device. */
+export const RefusedBanner = ({ onPairAgain }: { onPairAgain: () => void }) => (
+  <TopBar sign={<StatusDot tone="warn" />} text="Your box no longer accepts this device." live>
+    <Button tone="default" size="sm" onClick={onPairAgain}>
+      Pair again
+    </Button>
+  </TopBar>
+);
+
 /** The connection's state in one line. */
 export function describe(state: ConnectionState): string {
   switch (state.state) {

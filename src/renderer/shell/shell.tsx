@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { ModelRef } from '../../shared/config.ts';
+import { reopenEvents } from '../box/events.ts';
 import { ChatPanel } from '../chat/chat-panel.tsx';
 import { CtoPanel } from '../cto/cto-panel.tsx';
 import { ExplorerSplit } from '../files/explorer-split.tsx';
@@ -13,8 +14,10 @@ import { GlobalToasts } from '../foundation/kit/toasts.tsx';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
 import { SidebarRevealButton } from '../foundation/sidebar-toggle.tsx';
+import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
+import { useLasting } from '../foundation/use-lasting.ts';
 import { ArtifactsPanel } from '../header/artifacts-panel.tsx';
 import { NewSessionScreen } from '../new-session/new-session-screen.tsx';
 import { RoutinesRoot } from '../routines/routines-root.tsx';
@@ -25,7 +28,7 @@ import { UsageResumeModal } from '../seats/usage-resume-modal.tsx';
 import { Settings } from '../settings/settings.tsx';
 import { ArtifactPreview } from '../transcript/artifact-preview.tsx';
 import { useApiGeneration } from './api-generation.ts';
-import { describe, ReconnectingBanner } from './connection.tsx';
+import { describe, ReconnectingBanner, RefusedBanner } from './connection.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
 import { useHostNotices } from './feeds/host-notices.ts';
@@ -48,6 +51,8 @@ import { useWhatsNew } from './whats-new/use-whats-new.ts';
 import { WhatsNewModal } from './whats-new/whats-new-modal.tsx';
 
 const ROUTINES_POLL_MS = 60_000;
+/** A line that is back sooner, as at every start, is nobody's business. */
+const LINE_PATIENCE_MS = 1000;
 
 /** Selects the window here at once and tells the box; a box that misses it loses nothing. */
 const jumpToWindow = (project: string, windowIndex: number) =>
@@ -103,6 +108,7 @@ export function Shell() {
   const activeWindowByProject = useStore(state => state.activeWindowByProject);
   const activeDraftId = useStore(state => state.activeDraftId);
   const connection = useStore(state => state.connectionState);
+  const boxRefuses = useStore(state => state.boxRefuses);
   const boxStale = useStore(state => state.boxStale);
   const boxIncompatible = useStore(state => state.boxIncompatible);
   const updateError = useStore(state => state.updateError);
@@ -155,10 +161,8 @@ export function Shell() {
     apiGeneration,
     onCleared: useCallback(() => {
       rereadVersions();
-      void useStore
-        .getState()
-        .refresh()
-        .catch(() => {});
+      // Whatever was asked meanwhile was refused.
+      reopenEvents();
     }, [rereadVersions]),
   });
   useEffect(() => {
@@ -197,9 +201,9 @@ export function Shell() {
   const empty = loaded && projects.length === 0;
   useZeroStateDraft(empty);
 
-  const unsettled = connection.state !== 'connected' && connection.state !== 'idle';
+  const lineIsDown = useLasting(!useStore(canReachBox), LINE_PATIENCE_MS);
   const banner = pickBanner({
-    reconnecting: unsettled,
+    reconnecting: lineIsDown,
     incompatible: boxIncompatible || (card.showCard && card.variant === 'incompatible'),
     updates: flows.banner !== null,
   });
@@ -245,9 +249,12 @@ export function Shell() {
       />
 
       <main className={styles.main}>
-        {banner === 'reconnecting' && (
-          <ReconnectingBanner state={connection} onRetryNow={() => installedApi().connectionRetryNow?.()} />
-        )}
+        {banner === 'reconnecting' &&
+          (boxRefuses ? (
+            <RefusedBanner onPairAgain={() => void useStore.getState().relaunchOnboarding()} />
+          ) : (
+            <ReconnectingBanner state={connection} onRetryNow={() => installedApi().connectionRetryNow?.()} />
+          ))}
         {banner === 'incompatible' && (
           <IncompatibleBanner
             card={card}
@@ -274,7 +281,7 @@ export function Shell() {
                 )}
               </span>
             )}
-            {unsettled && (
+            {lineIsDown && (
               <span className={styles.state} title={describe(connection)}>
                 · {describe(connection)}
               </span>

@@ -46,9 +46,9 @@ export function splitBlocks(text: string): string[] {
 export const isInterwoven = (text: string): boolean =>
   /^ {0,3}(?:\[[^\]\n]+\]:|<(?:pre|script|style|textarea|[!?]))/im.test(text);
 
-/** The parser holds every mark of emphasis against all others of its paragraph. */
-const MAX_MARKS = 1500;
-const MARKS = /[*~]+|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu;
+/** The parser holds every mark of emphasis or of a link against all others of its paragraph. */
+const MAX_MARKS = 2000;
+const MARKS = /[*~]+|\[|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu;
 /** So much before a line's text means a hundred lists or quotes in each other. */
 const MAX_INDENT = 200;
 const INDENT = /^(?:[\s>]|[-+*](?=\s)|\d{1,9}[.)](?=\s))*/;

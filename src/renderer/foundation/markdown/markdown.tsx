@@ -32,7 +32,7 @@ const VIEWS: MarkdownViews = {
   InlineCode: ({ text }) => <code>{text}</code>,
   CodeBlock,
   Link: ExternalLink,
-  Image: ({ src, alt = '' }) => <img src={src} alt={alt} />,
+  Image: ({ src, alt = '' }) => (src ? <img src={src} alt={alt} /> : alt),
 };
 
 /** How each element is drawn. Make it once, outside of any view. */

@@ -2,12 +2,14 @@ import type { Slice } from './slice.ts';
 
 export const createConnection: Slice<
   | 'setConnectionState'
+  | 'setBoxRefuses'
   | 'setBoxCapabilities'
   | 'setOpencodeRestartNeeded'
   | 'setRunEpoch'
   | 'beginRunConnection'
 > = set => ({
   setConnectionState: connectionState => set({ connectionState }),
+  setBoxRefuses: boxRefuses => set({ boxRefuses }),
   setBoxCapabilities: boxCapabilities => set({ boxCapabilities }),
   setOpencodeRestartNeeded: opencodeRestartNeeded => set({ opencodeRestartNeeded }),
   setRunEpoch: epoch =>

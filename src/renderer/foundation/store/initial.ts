@@ -31,6 +31,7 @@ export const withoutBox = (theme: ThemePreference) =>
     inlineWidgets: {},
     agentFileToast: null,
     boxIncompatible: false,
+    boxRefuses: false,
     serverUpdatePrompt: null,
     serverUpdateProgress: null,
     boxCapabilities: { state: 'loading', ids: [], loadedOnce: false },

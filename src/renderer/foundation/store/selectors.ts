@@ -33,3 +33,7 @@ export function activeSession(
   const projectName = project.tmuxSession;
   return { projectName, windowIndex: state.activeWindowByProject[projectName] ?? first };
 }
+
+/** "idle" is where no socket has been opened yet, or none ever is, as in the demo. */
+export const canReachBox = ({ connectionState: { state } }: Pick<StoreFields, 'connectionState'>): boolean =>
+  state === 'connected' || state === 'idle';

@@ -207,6 +207,8 @@ export interface StoreFields extends ConfigMirror {
   serverUpdateProgress: ServerUpdateProgress | null;
 
   connectionState: ConnectionState;
+  /** The box's last answer was that it doesn't know this device. */
+  boxRefuses: boolean;
   boxCapabilities: BoxCapabilities;
   runEpoch: RunEpoch;
   backgroundSyncing: boolean;
@@ -291,6 +293,7 @@ export interface StoreActions {
   setServerUpdateProgress(progress: ServerUpdateProgress | null): void;
 
   setConnectionState(state: ConnectionState): void;
+  setBoxRefuses(refuses: boolean): void;
   setBoxCapabilities(capabilities: BoxCapabilities): void;
   setOpencodeRestartNeeded(needed: boolean): void;
   setRunEpoch(epoch: string | null): void;

@@ -2,6 +2,7 @@
 import { refreshAccounts, refreshSessionSeat, refreshUsage } from '../../foundation/accounts.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { readOnConnect } from './read-on-connect.ts';
 
 export function useAccountsFeed(generation: number): void {
   useSubscriptions(generation, api => {
@@ -9,10 +10,12 @@ export function useAccountsFeed(generation: number): void {
       const list = await api.usageStoppedList?.().catch(() => null);
       if (list) useStore.getState().setUsageStopped(list);
     };
-    void refreshUsage();
-    void refreshAccounts();
-    void readStopped();
     return [
+      readOnConnect(api, () => {
+        void refreshUsage();
+        void refreshAccounts();
+        void readStopped();
+      }),
       api.onUsageUpdated?.(({ snapshots }) => {
         useStore.getState().setUsage(snapshots);
         if (useStore.getState().accounts.length > 0) void refreshAccounts();

@@ -13,6 +13,7 @@ import type { CompatibilityCard } from '../upgrade/compatibility.ts';
 import { useAccountsFeed } from './accounts.ts';
 import { useJobsFeed } from './jobs.ts';
 import { useMediaFeed } from './media.ts';
+import { readOnConnect } from './read-on-connect.ts';
 import { useStatusFeed } from './status.ts';
 import { useSyncFeed } from './sync.ts';
 import { useUpdatesFeed } from './updates.ts';
@@ -45,9 +46,10 @@ export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
   });
   useMediaFeed(apiGeneration);
   useSubscriptions(apiGeneration, api => {
-    api.ctoStateGet?.().then(setCtoState, () => {});
     return [
+      readOnConnect(api, () => void api.ctoStateGet?.().then(setCtoState, () => {})),
       api.onCtoState?.(setCtoState),
+      readOnConnect(api, refreshModelCatalog),
       api.onModelsUpdated?.(refreshModelCatalog),
       api.onAppControl?.(payload =>
         dispatchAppControl(payload, {

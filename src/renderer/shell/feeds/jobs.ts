@@ -5,6 +5,7 @@ import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isUnknownChannelError } from '../../rules/connection.ts';
 import { messageOf } from '../../rules/values.ts';
 import { oneAtATime } from './one-at-a-time.ts';
+import { readOnConnect } from './read-on-connect.ts';
 
 const JOBS_POLL_MS = 30_000;
 
@@ -12,7 +13,8 @@ export function useJobsFeed(generation: number): void {
   /** Said once; a user who has closed the notice is not told again. */
   const toldTooOld = useRef(false);
 
-  useSubscriptions(generation, ({ delegateList, onDelegateUpdated }) => {
+  useSubscriptions(generation, api => {
+    const { delegateList, onDelegateUpdated } = api;
     if (!delegateList) return [];
     const read = async () => {
       try {
@@ -27,8 +29,8 @@ export function useJobsFeed(generation: number): void {
     /** A job that the list doesn't have asks for it with every step it makes. */
     const readForUpdate = oneAtATime(read);
     const poll = setInterval(read, JOBS_POLL_MS);
-    void read();
     return [
+      readOnConnect(api, read),
       () => clearInterval(poll),
       onDelegateUpdated?.(update => {
         if (useStore.getState().applyJobUpdate(update)) readForUpdate();

@@ -25,20 +25,22 @@ async function readWindowStatus(): Promise<void> {
 }
 
 /**
- * Comes first on every connection. Whoever waited for an answer before may have got it meanwhile, so
- * those marks go, and the sessions that had one are asked again.
+ * Comes first on every connection. Whoever waited for an answer before may have got it meanwhile, and
+ * whoever runs may have begun to wait: the old marks go, and all of these are asked again.
  */
 function applyRunningSet({ sessions }: RunningSet): void {
   const { projects, status: before, clearBlockingAttention, reconcileRunningSet } = useStore.getState();
   clearBlockingAttention();
   const { status, replayChatAttention } = useStore.getState();
-  const waited = [...sessionOwners(projects)]
+  const owners = sessionOwners(projects);
+  const waited = [...owners]
     .filter(
       ([, { tmuxSession: name, windowIndex }]) => status[name]?.[windowIndex] !== before[name]?.[windowIndex],
     )
     .map(([sessionId]) => sessionId);
-  reconcileRunningSet(sessions.map(({ sessionId }) => sessionId).filter(isNonEmptyText));
-  if (waited.length > 0) void replayChatAttention(waited);
+  const running = sessions.map(({ sessionId }) => sessionId).filter(isNonEmptyText);
+  reconcileRunningSet(running);
+  void replayChatAttention(new Set([...waited, ...running.filter(sessionId => owners.has(sessionId))]));
 }
 
 export function useStatusFeed(generation: number): void {

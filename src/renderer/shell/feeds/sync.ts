@@ -1,8 +1,8 @@
 /** Projects and configuration: the first reading, every change after it, and what hangs on the set of sessions. */
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Stop } from '../../../shared/bridge.ts';
-import { refreshUsage } from '../../foundation/accounts.ts';
 import { getBreloPreload } from '../../foundation/bridge.ts';
+import { canReachBox } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isAuthError } from '../../rules/connection.ts';
@@ -42,14 +42,20 @@ function refreshUntilAnswered(): Stop {
   };
 }
 
-/** Two calls for each session, so it never runs beside itself. */
+/** Two calls for each session, so it never runs beside itself, nor while there is nobody to answer. */
 function useBackgroundSync(): void {
   const projects = useStore(state => state.projects);
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
+  const isReachable = useStore(canReachBox);
+  const synced = useRef('');
   const [sync] = useState(() => oneAtATime(() => useStore.getState().runBackgroundSync()));
   useEffect(() => {
+    // What the drop has cut off starts over when the box is back.
+    if (!isReachable && useStore.getState().backgroundSyncing) synced.current = '';
+    if (!isReachable || sessions === synced.current) return;
+    synced.current = sessions;
     if (sessions) sync();
-  }, [sessions, sync]);
+  }, [isReachable, sessions, sync]);
 }
 
 export function useSyncFeed(generation: number): void {
@@ -58,9 +64,8 @@ export function useSyncFeed(generation: number): void {
   useSubscriptions(generation, api => [
     api.onSyncDelta?.(payload => {
       const store = useStore.getState();
-      if (!('resync' in payload)) return store.applySyncPayload(payload);
-      store.refresh().catch(() => {});
-      void refreshUsage();
+      if ('resync' in payload) store.refresh().catch(() => {});
+      else store.applySyncPayload(payload);
     }),
   ]);
 }

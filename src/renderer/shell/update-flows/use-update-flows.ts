@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { UpdateTarget } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { canReachBox } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isTransientUpdateNetworkError } from '../../rules/connection.ts';
 import { DESKTOP_DOWNLOAD_URL } from '../../rules/upgrade.ts';
@@ -52,9 +53,7 @@ export function useUpdateFlows({
   const updatingTargetId = useStore(state => state.updatingTargetId);
   const updateError = useStore(state => state.updateError);
   const updatePrompt = useStore(state => state.updatePrompt);
-  const boxReachable = useStore(
-    ({ connectionState: { state } }) => state === 'connected' || state === 'idle',
-  );
+  const boxReachable = useStore(canReachBox);
   const store = useStore.getState;
 
   const [boxUpdate, setBoxUpdate] = useState<{ versionBefore: string | null } | null>(null);

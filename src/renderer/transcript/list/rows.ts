@@ -2,29 +2,30 @@
 import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
 import { parseSlashToken } from '../../rules/commands.ts';
-import { isRenderableRow } from '../../rules/layout-blocks.ts';
-import { concatUserMessageText } from '../../rules/parts.ts';
+import { concatUserMessageText, isRenderableMessage } from '../../rules/parts.ts';
 import type { TranscriptLayout } from '../../stream/layout.ts';
 import type { CommandInfo } from './message-row.tsx';
 
 /** Messages are replaced, never changed: what was read from one holds as long as it is there. */
 const userRows = new WeakMap<Message, boolean>();
 
+/** Asked of all messages for every piece of text that streams in. */
 export function hasRow(
   message: Message,
   { blocksByMessage }: TranscriptLayout,
   truncations: ReadonlyMap<string, TruncationInfo>,
 ): boolean {
-  const { id, role } = message.info;
-  const facts = { hasMedia: false, hasWidget: false, hasFooter: false };
-  if (role === 'user') {
-    const known = userRows.get(message) ?? isRenderableRow(message, facts);
-    userRows.set(message, known);
-    return known;
+  const { info, view } = message;
+  if (info.role !== 'user') {
+    if (blocksByMessage.get(info.id)?.length) return true;
+    return view?.turn?.durationMs != null || Boolean(view?.truncation) || truncations.has(info.id);
   }
-  const hasFooter =
-    truncations.has(id) || Boolean(message.view?.truncation) || message.view?.turn?.durationMs != null;
-  return isRenderableRow(message, { ...facts, blocks: blocksByMessage.get(id), hasFooter });
+  let known = userRows.get(message);
+  if (known === undefined) {
+    known = isRenderableMessage(message);
+    userRows.set(message, known);
+  }
+  return known;
 }
 
 /** Says that rows were added or went away in front of those that are there. */

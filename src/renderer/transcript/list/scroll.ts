@@ -14,6 +14,14 @@ import {
 } from '../../rules/follow.ts';
 import type { RowLocation } from '../../stream/layout.ts';
 
+/** So long a new list shows its first rows, on its way to the last ones. */
+const FRAMES_TO_TAIL = 3;
+
+function showAfter(frames: number, element: HTMLElement): void {
+  element.style.visibility = frames > 0 ? 'hidden' : '';
+  if (frames > 0) requestAnimationFrame(() => showAfter(frames - 1, element));
+}
+
 type Gesture = WheelEvent | KeyboardEvent | TouchEvent;
 
 /** Rows that are further away are shown at once: on the way there would be nothing to read. */
@@ -87,6 +95,7 @@ export class TranscriptScroll {
     this.listeners?.abort();
     this.scroller = scroller;
     if (!scroller) return;
+    showAfter(FRAMES_TO_TAIL, scroller);
     this.listeners = new AbortController();
     const options = { passive: true, signal: this.listeners.signal };
     const intent = createUserScrollIntent();
@@ -116,22 +125,20 @@ export class TranscriptScroll {
     const release = () => releaseUserScrollIntent(intent, performance.now());
     window.addEventListener('pointerup', release, options);
     window.addEventListener('pointercancel', release, options);
-    scroller.addEventListener(
-      'scroll',
-      () => {
-        // A hidden panel has no height, which would look like the tail.
-        if (scroller.clientHeight === 0) return;
-        if (intent.pointerDown) intent.pointerScrolled = true;
-        const follow = classifyFollowOnScroll(scroller, top, hasUserScrollIntent(intent, performance.now()));
-        top = scroller.scrollTop;
-        if (follow !== undefined && !this.isJumping) this.follow(follow);
-      },
-      options,
-    );
+    const onScroll = () => {
+      // A hidden panel has no height, which would look like the tail.
+      if (scroller.clientHeight === 0) return;
+      if (intent.pointerDown) intent.pointerScrolled = true;
+      const follow = classifyFollowOnScroll(scroller, top, hasUserScrollIntent(intent, performance.now()));
+      top = scroller.scrollTop;
+      if (follow !== undefined && !this.isJumping) this.follow(follow);
+    };
+    scroller.addEventListener('scroll', onScroll, options);
     scroller.addEventListener(
       'scrollend',
       () => {
         this.isJumping = false;
+        onScroll();
       },
       options,
     );

@@ -267,7 +267,6 @@ export function Transcript({
             context={context}
             data={rows.messages}
             firstItemIndex={rows.firstIndex}
-            initialTopMostItemIndex={{ index: 'LAST', align: 'end' }}
             alignToBottom
             increaseViewportBy={{ top: 600, bottom: 200 }}
             skipAnimationFrameInResizeObserver
@@ -311,12 +310,17 @@ function useEntering(
   isActive: boolean,
 ): ReadonlySet<string> {
   const isStill = useReducedMotion();
+  const first = messages[0]?.info.id;
   const last = messages.at(-1)?.info.id;
+  const heldFirst = useRef(first);
   // biome-ignore lint/correctness/useExhaustiveDependencies: these tell whether messages have come or gone.
   return useMemo(() => {
     motionStateRef.current ??= createEntryMotionState();
     const rows = messages.map(({ info }) => info);
-    const { entering } = updateEntryMotion(motionStateRef.current, rows, isActive);
+    // What is loaded in front of the others has not just come in.
+    const animate = isActive && first === heldFirst.current;
+    heldFirst.current = first;
+    const { entering } = updateEntryMotion(motionStateRef.current, rows, animate);
     return isStill ? NO_IDS : entering;
-  }, [motionStateRef, messages.length, last, isActive, isStill]);
+  }, [motionStateRef, messages.length, first, last, isActive, isStill]);
 }

@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { classes } from '../../foundation/kit/classes.ts';
-import { MarkdownBody } from '../../foundation/markdown/markdown.tsx';
+import { renderMarkdown } from '../text/markdown.tsx';
 import styles from './clamped-markdown.module.css';
 
 interface ClampedMarkdownProps {
@@ -38,7 +38,7 @@ export const ClampedMarkdown = memo(function ClampedMarkdown({
         className={classes(styles.body, !isOpen && overflows && styles.fading, bodyClass)}
         style={isOpen ? undefined : { maxHeight: `${lines * 1.5}em` }}
       >
-        <MarkdownBody text={text} />
+        {renderMarkdown(text)}
       </div>
       {(overflows || isOpen) && (
         <button

@@ -1,0 +1,94 @@
+import { fireEvent } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { TranscriptScroll } from './scroll.ts';
+
+let scroll: TranscriptScroll;
+let scroller: HTMLElement;
+
+/** 1,000 px of transcript in a window of 400, read at its tail. */
+beforeEach(() => {
+  scroll = new TranscriptScroll();
+  scroller = document.body.appendChild(document.createElement('div'));
+  size({ scrollHeight: 1000, clientHeight: 400 });
+  scroller.scrollTop = 600;
+  scroll.attach(scroller);
+  return () => scroller.remove();
+});
+
+const size = (sizes: object) => {
+  for (const [name, value] of Object.entries(sizes)) {
+    Object.defineProperty(scroller, name, { value, configurable: true });
+  }
+};
+const scrollTo = (top: number) => {
+  scroller.scrollTop = top;
+  fireEvent.scroll(scroller);
+};
+
+test('a turn of the wheel lets go of the tail at once, and coming back takes it up again', () => {
+  fireEvent.wheel(scroller, { deltaY: -10 });
+  expect(scroll.isFollowing).toBe(false);
+  scrollTo(500);
+  scrollTo(599);
+  expect(scroll.isFollowing).toBe(true);
+});
+
+test.each([
+  ['wheel down', () => fireEvent.wheel(scroller, { deltaY: 10 }), true],
+  ['PageUp', () => fireEvent.keyDown(scroller, { key: 'PageUp' }), false],
+  ['a letter', () => fireEvent.keyDown(scroller, { key: 'a' }), true],
+  ['the page itself scrolling', () => scrollTo(300), true],
+  [
+    'a slow pull at the scroll bar',
+    () => {
+      fireEvent.pointerDown(scroller);
+      vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5000);
+      scrollTo(500);
+    },
+    false,
+  ],
+  [
+    'a wheel where nothing can scroll',
+    () => {
+      size({ scrollHeight: 402 });
+      fireEvent.wheel(scroller, { deltaY: -10 });
+    },
+    true,
+  ],
+  [
+    'a wheel over a long output',
+    () => {
+      const output = scroller.appendChild(document.createElement('pre'));
+      output.scrollTop = 20;
+      fireEvent.wheel(output, { deltaY: -10 });
+    },
+    true,
+  ],
+  [
+    'an arrow in an answer',
+    () => fireEvent.keyDown(scroller.appendChild(document.createElement('textarea')), { key: 'ArrowUp' }),
+    true,
+  ],
+])('%s: still following %s', (_, act, isFollowing) => {
+  act();
+  expect(scroll.isFollowing).toBe(isFollowing);
+});
+
+test('a hidden panel, which has no height, is not at its tail', () => {
+  fireEvent.wheel(scroller, { deltaY: -10 });
+  scrollTo(100);
+  size({ scrollHeight: 0, clientHeight: 0 });
+  scrollTo(0);
+  expect(scroll.isFollowing).toBe(false);
+});
+
+test('on the way to a row the tail doesn’t hold the reader back', () => {
+  scroll.toRow(3);
+  scrollTo(599);
+  expect(scroll.isFollowing).toBe(false);
+  scrollTo(200);
+  scroller.dispatchEvent(new Event('scrollend'));
+  expect(scroll.isFollowing).toBe(false);
+  scroll.toTail();
+  expect(scroller.scrollTop).toBe(1000);
+});

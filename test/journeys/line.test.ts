@@ -1,0 +1,132 @@
+/** Whatever happens to the line or the box, the window says so, comes back by itself, and is right again. */
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { waitingFor } from '../box/core.ts';
+import { workday } from '../box/fixtures.ts';
+import { bash } from '../box/script.ts';
+import { readStore } from '../support/page-store.ts';
+import { pairByHand, startPaired } from '../support/paired.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+let page: Page;
+let changes = 0;
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+  ({ page } = client);
+  await page.clock.install();
+  await page.reload();
+  await isRight();
+});
+
+afterAll(() => client?.stop());
+
+const text = (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first();
+
+/** The projects, who works, and who waits for an answer, as the page has them and as the box does. */
+const held = async () => {
+  const { projects, liveRunning, status, runEpoch, jobs, accounts } = await readStore(page);
+  const waiting = projects.flatMap(({ tmuxSession, windows }) =>
+    windows.flatMap(({ index, opencodeSessionId }) => {
+      const { attentionKind } = status[tmuxSession]?.[index] ?? {};
+      return attentionKind && attentionKind !== 'idle' ? [`${opencodeSessionId} ${attentionKind}`] : [];
+    }),
+  );
+  const running = Object.keys(liveRunning).sort();
+  return { projects, running, waiting, epoch: runEpoch.epoch, jobs: Object.keys(jobs).sort(), accounts };
+};
+const real = () => {
+  const { core, state } = client.box;
+  const windows = state.projects.flatMap(project => project.windows);
+  const sessions = [...state.sessions.values()];
+  return {
+    projects: core.projects(),
+    running: sessions.flatMap(({ id, running }) => (running ? [id] : [])).sort(),
+    waiting: windows.flatMap(({ opencodeSessionId }) => {
+      const session = state.sessions.get(opencodeSessionId ?? '');
+      const kind = session && waitingFor(session);
+      return kind && kind !== 'idle' ? [`${opencodeSessionId} ${kind}`] : [];
+    }),
+    epoch: core.epoch,
+    jobs: [...state.jobs.values()].map(({ childSessionID }) => childSessionID).sort(),
+    accounts: state.providers,
+  };
+};
+const isRight = () => vi.waitFor(async () => expect(await held()).toEqual(real()), 10_000);
+
+/** The box works on while nobody listens: a name changes, one agent stops, another begins and waits. */
+function workOn() {
+  const { agents, core, state } = client.box;
+  changes += 1;
+  const [infra, , marketing] = state.projects;
+  infra!.windows[1]!.name = `Rotate keys, ${changes}`;
+  core.projectsChanged();
+  const stopping = [...state.sessions.values()].find(({ running, parentId }) => running && !parentId);
+  if (stopping) agents.stop(stopping);
+  const [next] = marketing!.windows.flatMap(({ opencodeSessionId }) => {
+    const session = state.sessions.get(opencodeSessionId ?? '');
+    return session && !session.running ? [session] : [];
+  });
+  agents.ask(next!, 'Go on', [bash('npm run publish', '', { needs: { permission: 'bash' } })]);
+}
+
+test('a line that is down for a minute, or for a night', async () => {
+  const { box } = client;
+  for (const [minutes, words] of [
+    [1, /^Reconnecting…/],
+    [11, 'Connection lost — stopped retrying. Click Retry now to try again.'],
+  ] as const) {
+    await box.goOffline();
+    await text(/^Reconnecting…/).waitFor();
+    workOn();
+    await page.clock.fastForward(minutes * 60_000);
+    await text(words).waitFor();
+    await box.comeBack();
+    await text(words).waitFor({ state: 'detached' });
+    await isRight();
+  }
+});
+
+test('a box that falls silent', async () => {
+  client.box.silenceSockets();
+  workOn();
+  await page.clock.fastForward(61_000);
+  await isRight();
+});
+
+test('a box that starts anew', async () => {
+  client.box.restart();
+  workOn();
+  await isRight();
+});
+
+test('a box that has forgotten this device', async () => {
+  const { box } = client;
+  box.revokeTokens();
+  workOn();
+  await text('Your box no longer accepts this device.').waitFor();
+  await page.getByRole('button', { name: 'Pair again' }).click();
+  await pairByHand(page, box.url, box.pairing.newCode());
+  await isRight();
+});
+
+test('a box in the middle of an upgrade', async () => {
+  const { box } = client;
+  box.upkeep.reach('copy', 0.5);
+  await page.reload();
+  const gate = page.getByRole('dialog', { name: 'Upgrading your box' });
+  await gate.waitFor();
+  workOn();
+  box.restart();
+  box.upkeep.complete();
+  await gate.waitFor({ state: 'detached' });
+  await isRight();
+  await text('Now the staging database.').waitFor();
+});
+
+test('a box from before this client', async () => {
+  client.box.behaveOld();
+  client.box.restart();
+  workOn();
+  await isRight();
+});

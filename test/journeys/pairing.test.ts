@@ -1,0 +1,120 @@
+/** A pairing lasts from start to start, ends without a trace, and survives what happens to its file. */
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { BreloPreload } from '../../src/shared/bridge.ts';
+import { startBox } from '../box/box.ts';
+import { workday } from '../box/fixtures.ts';
+import { attach, createHome, type Home, startClient } from '../support/desktop.ts';
+import { pairByHand, startPaired } from '../support/paired.ts';
+
+declare const __breloPreload: BreloPreload;
+
+const configFile = ({ folder }: Home) => join(folder, 'brelo-dev', 'config.json');
+const pageStorage = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage }));
+const row = (page: Page, name: string) => page.getByRole('tree').getByText(name).first();
+
+/** Every file below the folder that holds the text, in either of the browser's encodings. */
+const filesWith = (folder: string, text: string): string[] =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(name => {
+    const path = join(folder, name);
+    if (!existsSync(path) || !statSync(path).isFile()) return false;
+    const bytes = readFileSync(path);
+    return bytes.includes(text) || bytes.includes(text, 0, 'utf16le');
+  });
+
+test('the next start shows the sessions before the box has answered', async () => {
+  const { box, page, close, open, stop } = await startPaired(workday);
+  try {
+    await page.waitForFunction(() => 'brelo:sync:snapshot' in localStorage);
+    await close();
+    box.state.projects[0]!.windows[0]!.name = 'Deploy invoices';
+    box.core.projectsChanged();
+    const snapshot = box.hold('sync:snapshot');
+    const next = await open();
+    await row(next, 'Deploy billing service').waitFor();
+    await snapshot.arrived();
+    snapshot.end();
+    await row(next, 'Deploy invoices').waitFor();
+  } finally {
+    await stop();
+  }
+});
+
+test('an ended pairing leaves nothing behind', async () => {
+  const { box, home, page, close, stop } = await startPaired(workday);
+  try {
+    await page.waitForFunction(() => 'brelo:sync:snapshot' in localStorage);
+    const { boxToken = '', boxId = '' } = await page.evaluate(() => __breloPreload.configGet());
+    expect(box.pairing.tokens).toContain(boxToken);
+
+    expect(await page.evaluate(() => __breloPreload.authUnpair())).toEqual({ ok: true });
+    await page.reload();
+    await page.getByText('Connect your server').waitFor();
+    expect(box.pairing.tokens).not.toContain(boxToken);
+    const config = readFileSync(configFile(home), 'utf8');
+    expect(JSON.parse(config)).toMatchObject({ serverUrl: '', boxId: '', boxToken: '', projects: [] });
+    const left = config + (await pageStorage(page));
+    for (const trace of [boxToken, boxId, box.url, 'Deploy billing service'])
+      expect(left).not.toContain(trace);
+    await close();
+    expect(filesWith(home.folder, boxToken)).toEqual([]);
+  } finally {
+    await stop();
+  }
+});
+
+test.runIf(process.platform === 'linux')(
+  'on a full disk the old pairing stays, and the new one serves until the end',
+  async () => {
+    const { box, home, close, open, stop } = await startPaired(workday);
+    try {
+      await close();
+      const before = readFileSync(configFile(home), 'utf8');
+      // An earlier host was ended in the middle of writing.
+      writeFileSync(`${configFile(home)}.new`, before.slice(0, 40));
+      box.revokeTokens();
+      const page = await open();
+      await page.getByRole('button', { name: 'Keep the current server' }).waitFor();
+
+      rmSync(`${configFile(home)}.new`);
+      symlinkSync('/dev/full', `${configFile(home)}.new`);
+      await pairByHand(page, box.url, box.pairing.newCode());
+      await page.getByText("This pairing couldn't be saved").waitFor();
+      expect(readFileSync(configFile(home), 'utf8')).toBe(before);
+    } finally {
+      await stop();
+    }
+  },
+);
+
+test('a configuration that was cut off starts at the beginning, and the next pairing mends it', async () => {
+  const box = await startBox({ fixture: workday });
+  const home = createHome();
+  mkdirSync(dirname(configFile(home)));
+  writeFileSync(configFile(home), '{"serverUrl": "https://');
+  const client = startClient(home, 'host/main.js');
+  try {
+    const page = await attach(home);
+    await pairByHand(page, `${box.url}/`, box.pairingCode);
+    expect(JSON.parse(readFileSync(configFile(home), 'utf8'))).toMatchObject({
+      serverUrl: box.url,
+      boxId: box.pairing.boxId,
+    });
+  } finally {
+    client.kill();
+    await client.ended;
+    await box.stop();
+    home.remove();
+  }
+});
