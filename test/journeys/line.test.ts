@@ -125,8 +125,11 @@ test('a box in the middle of an upgrade', async () => {
 });
 
 test('a box from before this client', async () => {
-  client.box.behaveOld();
-  client.box.restart();
+  const { box } = client;
+  box.behaveOld();
+  box.fail('delegate:list', 'unknown rpc channel delegate:list');
+  box.restart();
   workOn();
+  await text(/is not supported by this app/).waitFor();
   await isRight();
 });

@@ -74,7 +74,10 @@ export function useActivation({ stream, composer }: ChatParts, isActive: boolean
   }, [stream, isActive]);
   useEffect(() => {
     if (!isActive || !isLoaded) return;
-    const frame = requestAnimationFrame(() => composer.focusInput());
+    const frame = requestAnimationFrame(() => {
+      // Somebody renames the session, or searches, while its messages arrive.
+      if (!document.activeElement?.matches('input, textarea')) composer.focusInput();
+    });
     return () => cancelAnimationFrame(frame);
   }, [composer, isActive, isLoaded]);
 }
