@@ -1,0 +1,67 @@
+/** Somebody's first quarter of an hour: a new box, a first project, a first answer, and the next morning. */
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startBox, type TestBox } from '../box/box.ts';
+import { small } from '../box/fixtures.ts';
+import { attach, type Client, createHome, startClient } from '../support/desktop.ts';
+
+const home = createHome();
+let box: TestBox;
+let client: Client;
+let page: Page;
+
+async function openWindow() {
+  client = startClient(home, 'host/main.js');
+  page = await attach(home);
+  page.setDefaultTimeout(15_000);
+}
+
+beforeAll(async () => {
+  box = await startBox({ fixture: small });
+  await openWindow();
+});
+
+afterAll(async () => {
+  client?.kill();
+  await client?.ended;
+  await box?.stop();
+  home.remove();
+});
+
+test('from the first window to the finished answer, by keyboard alone', async () => {
+  await page.getByText('Connect your server').waitFor();
+  await page.keyboard.type(box.url);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('000000');
+  await page.keyboard.press('Enter');
+  await page.getByText("That code didn't work. Check it and try again.").waitFor();
+  await page.keyboard.type(box.pairingCode);
+  await page.keyboard.press('Enter');
+  await page.getByText('Your server is ready').waitFor();
+  await page.keyboard.press('Enter');
+
+  const scratch = page.getByRole('button', { name: 'Start from scratch' });
+  await scratch.focus();
+  await page.keyboard.press('Enter');
+  await page.getByPlaceholder('Describe a task, or leave it empty and just start').waitFor();
+  box.script([{ think: 'One file is enough.' }, { say: 'It says **hello** on port 8080.' }]);
+  await page.keyboard.type('Build a small service that says hello.');
+  await page.keyboard.press('Enter');
+
+  await page.getByText('It says hello on port 8080.').waitFor();
+  expect(await page.getByText('Build a small service that says hello.').count()).toBe(1);
+  expect(box.calls.filter(({ channel }) => channel === 'opencode:prompt')).toHaveLength(1);
+});
+
+test('the next start shows the session before the box has answered', async () => {
+  // The last state is kept a moment after the last change.
+  await page.waitForFunction(() => localStorage.getItem('brelo:sync:snapshot')?.includes('"projects":[{'));
+  client.kill();
+  await client.ended;
+  const calls = box.hold('sync:snapshot');
+  await openWindow();
+  await page.getByRole('treeitem', { name: 'default' }).waitFor();
+  calls.release();
+  await page.getByText('It says hello on port 8080.').waitFor();
+});
