@@ -12,7 +12,7 @@ run(
     join(root, 'node_modules', 'vitest', 'vitest.mjs'),
     'run',
     '--config=test/bench/vitest.config.ts',
-    '--disable-console-intercept',
+    '--disable-console-intercept=true',
     ...process.argv.slice(2),
   ],
   { env: { ...process.env, NODE_ENV: 'production' } },

@@ -1,6 +1,8 @@
 /** Whatever happens to the line or the box, the window says so, comes back by itself, and is right again. */
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { isBlockingKind } from '../../src/renderer/rules/rail.ts';
+import { sessionOwners } from '../../src/renderer/rules/session-owner.ts';
 import { waitingFor } from '../box/core.ts';
 import { workday } from '../box/fixtures.ts';
 import { bash } from '../box/script.ts';
@@ -23,34 +25,27 @@ afterAll(() => client?.stop());
 
 const text = (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first();
 
-/** The projects, who works, and who waits for an answer, as the page has them and as the box does. */
+/** What the sidebar tells of a session. That a run has ended is news only where nobody looks. */
+const line = (session: string, works: boolean, waitsFor: unknown, hasAge: boolean) =>
+  [session, works && 'works', isBlockingKind(waitsFor) && waitsFor, hasAge && 'has an age'].join(' ');
+
 const held = async () => {
   const { projects, liveRunning, status, runEpoch, jobs, accounts } = await readStore(page);
-  const waiting = projects.flatMap(({ tmuxSession, windows }) =>
-    windows.flatMap(({ index, opencodeSessionId }) => {
-      const { attentionKind } = status[tmuxSession]?.[index] ?? {};
-      return attentionKind && attentionKind !== 'idle' ? [`${opencodeSessionId} ${attentionKind}`] : [];
-    }),
-  );
-  const running = Object.keys(liveRunning).sort();
-  return { projects, running, waiting, epoch: runEpoch.epoch, jobs: Object.keys(jobs).sort(), accounts };
+  const sessions = [...sessionOwners(projects)].map(([id, { tmuxSession, windowIndex }]) => {
+    const { attentionKind, lastMessageAt } = status[tmuxSession]?.[windowIndex] ?? {};
+    return line(id, liveRunning[id] === true, attentionKind, Boolean(lastMessageAt));
+  });
+  return { projects, sessions, accounts, jobs: Object.keys(jobs).sort(), epoch: runEpoch.epoch };
 };
 const real = () => {
   const { core, state } = client.box;
-  const windows = state.projects.flatMap(project => project.windows);
-  const sessions = [...state.sessions.values()];
-  return {
-    projects: core.projects(),
-    running: sessions.flatMap(({ id, running }) => (running ? [id] : [])).sort(),
-    waiting: windows.flatMap(({ opencodeSessionId }) => {
-      const session = state.sessions.get(opencodeSessionId ?? '');
-      const kind = session && waitingFor(session);
-      return kind && kind !== 'idle' ? [`${opencodeSessionId} ${kind}`] : [];
-    }),
-    epoch: core.epoch,
-    jobs: [...state.jobs.values()].map(({ childSessionID }) => childSessionID).sort(),
-    accounts: state.providers,
-  };
+  const projects = core.projects();
+  const sessions = [...sessionOwners(projects).keys()].map(id => {
+    const session = core.session(id);
+    return line(id, session.running, waitingFor(session), true);
+  });
+  const jobs = [...state.jobs.values()].map(({ childSessionID }) => childSessionID).sort();
+  return { projects, sessions, accounts: state.providers, jobs, epoch: core.epoch };
 };
 const isRight = () => vi.waitFor(async () => expect(await held()).toEqual(real()), 10_000);
 
@@ -85,6 +80,16 @@ test('a line that is down for a minute, or for a night', async () => {
     await text(words).waitFor({ state: 'detached' });
     await isRight();
   }
+});
+
+test('a box that is away at the start', async () => {
+  const { box } = client;
+  await box.goOffline();
+  await page.reload();
+  await text(/^Reconnecting…/).waitFor();
+  workOn();
+  await box.comeBack();
+  await isRight();
 });
 
 test('a box that falls silent', async () => {

@@ -73,7 +73,9 @@ export async function attach({ folder }: Home): Promise<Page> {
   const context = browser.contexts()[0]!;
   // The port may be there before the window.
   const page = context.pages()[0] ?? (await context.waitForEvent('page'));
-  await page.waitForURL('http://localhost:1/**');
+  await page.waitForURL('http://localhost:1/**', { waitUntil: 'commit' });
+  // Playwright misses the load event of a page that it met on its way.
+  await page.waitForFunction(() => document.readyState === 'complete');
   return page;
 }
 

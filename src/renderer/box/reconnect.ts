@@ -215,7 +215,9 @@ export class WsReconnectController {
     const old = this.socket;
     if (old === undefined) return;
     this.socket = undefined;
-    old.onopen = old.onmessage = old.onerror = old.onclose = null;
+    old.onopen = old.onmessage = old.onclose = null;
+    // One that is closed while it opens still reports an error, and in Node an unheard one is fatal.
+    old.onerror = () => {};
     try {
       old.close();
     } catch {

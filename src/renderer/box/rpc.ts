@@ -85,12 +85,7 @@ export const answerListeners = new Set<(status: number) => void>();
 export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
   const { timeoutMs, headers, ...rest } = request;
   const url = serverBase() + path;
-  const init: RequestInit = {
-    ...rest,
-    headers: authHeaders(clientToken(), headers),
-    // Replies tell of this moment, and some hold what shouldn't lie in a browser's files.
-    cache: 'no-store',
-  };
+  const init: RequestInit = { ...rest, headers: authHeaders(clientToken(), headers) };
   let status = 0;
   try {
     const response = await (timeoutMs === undefined

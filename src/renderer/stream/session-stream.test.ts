@@ -265,7 +265,7 @@ test('"Aborted" goes when the agent works again, another error stays', async () 
 });
 
 test('questions: a plan survives the read, a frame wins over an older reply, a failed dismissal stays', async () => {
-  const question = (id: string) => ({ id, sessionID: 's', questions: [], plan: { title: id } });
+  const question = (id: string) => ({ id, sessionID: 's', questions: [], plan: { title: id, text: '' } });
   questions = [{ ...question('q1'), tool: { callID: 'call1' } }];
   await stream.refreshQuestions();
   expect(stream.fields.questions).toEqual([

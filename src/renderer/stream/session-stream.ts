@@ -78,8 +78,7 @@ export class SessionStream {
     void this.transcript.load();
     const api = boxApi();
     const stops = [api.onStreamEvent(this.receive), api.onRunningSet(this.receiveRunningSet)];
-    void this.read('contextPayload', () => boxApi().opencodeContext(this.sessionId));
-    void this.read('cachePayload', () => boxApi().opencodeCache(this.sessionId));
+    this.refreshContext();
 
     return () => {
       for (const stop of stops) stop();
@@ -121,6 +120,11 @@ export class SessionStream {
     } catch (error) {
       console.warn("[inbox] couldn't read the pending messages:", error);
     }
+  }
+
+  private refreshContext(): void {
+    void this.read('contextPayload', () => boxApi().opencodeContext(this.sessionId));
+    void this.read('cachePayload', () => boxApi().opencodeCache(this.sessionId));
   }
 
   refreshPermissions(): Promise<void> {
@@ -234,6 +238,7 @@ export class SessionStream {
     this.transcript.scheduleRefetch();
     void this.refreshPermissions();
     void this.refreshQuestions();
+    this.refreshContext();
     // The end of these may have been missed. Of subagents, the transcript tells.
     this.store.setState({ retryInfo: null, compactionState: null, liveChildStatus: new Map() });
   }

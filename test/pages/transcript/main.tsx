@@ -9,7 +9,7 @@ import { StrictMode, useMemo, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { useStore as useStoreOf } from 'zustand';
 import { installHttpTransport } from '../../../src/renderer/box/pairing.ts';
-import { activeTodosOf } from '../../../src/renderer/chat/feeds.ts';
+import { useActiveTodos } from '../../../src/renderer/chat/feeds.ts';
 import { boxApi } from '../../../src/renderer/foundation/api.ts';
 import { Button } from '../../../src/renderer/foundation/kit/buttons.tsx';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
@@ -64,8 +64,8 @@ function Panel({ sessionId, isActive }: { sessionId: string; isActive: boolean }
     onQuote: setQuoted,
     onQuoteNewSession: setQuoted,
   });
-  const messages = useLive(transcript.store, fields => fields.messages);
-  const live = useLive(stream.store, fields => fields);
+  const isLoaded = useLive(transcript.store, ({ messages }) => messages !== null);
+  const todos = useActiveTodos(stream, transcript);
   const send = (text: string) => {
     scroll.toTail();
     void boxApi().opencodePrompt(sessionId, text);
@@ -73,14 +73,14 @@ function Panel({ sessionId, isActive }: { sessionId: string; isActive: boolean }
   return (
     <main className={styles.panel} hidden={!isActive}>
       <div className={styles.transcript}>
-        {messages && (
+        {isLoaded && (
           <Transcript
             transcript={transcript}
             stream={stream}
             scroll={scroll}
             isActive={isActive}
             showThinking={query.has('thinking')}
-            todos={activeTodosOf(live, messages)}
+            todos={todos}
             onDismissTodos={() => stream.store.setState({ todosDismissed: true })}
           />
         )}

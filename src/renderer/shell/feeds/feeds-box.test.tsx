@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   // The test's DOM complains loudly of every read that is cut off.
-  await new Promise(resolve => setTimeout(resolve, 100));
+  await vi.waitFor(() => expect(Date.now() - box.calls.at(-1)!.at).toBeGreaterThan(100), 5000);
   await box.stop();
 });
 

@@ -43,16 +43,25 @@ function refreshUntilAnswered(): Stop {
 }
 
 /** Two calls for each session, so it never runs beside itself, nor while there is nobody to answer. */
-function useBackgroundSync(): void {
+function useBackgroundSync(generation: number): void {
   const projects = useStore(state => state.projects);
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
   const isReachable = useStore(canReachBox);
   const synced = useRef('');
   const [sync] = useState(() => oneAtATime(() => useStore.getState().runBackgroundSync()));
+  // A box that upgrades refuses every call, and its line starts anew afterwards.
+  useSubscriptions(generation, api => [
+    api.onBoxUpgrading?.(() => {
+      synced.current = '';
+    }),
+  ]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the line changes between the drawing and this.
   useEffect(() => {
+    const state = useStore.getState();
+    const isThere = canReachBox(state);
     // What the drop has cut off starts over when the box is back.
-    if (!isReachable && useStore.getState().backgroundSyncing) synced.current = '';
-    if (!isReachable || sessions === synced.current) return;
+    if (!isThere && state.backgroundSyncing) synced.current = '';
+    if (!isThere || sessions === synced.current) return;
     synced.current = sessions;
     if (sessions) sync();
   }, [isReachable, sessions, sync]);
@@ -60,7 +69,7 @@ function useBackgroundSync(): void {
 
 export function useSyncFeed(generation: number): void {
   useEffect(refreshUntilAnswered, []);
-  useBackgroundSync();
+  useBackgroundSync(generation);
   useSubscriptions(generation, api => [
     api.onSyncDelta?.(payload => {
       const store = useStore.getState();

@@ -1,149 +1,39 @@
 /** One session's conversation: a long list of messages whose end stays in sight while it grows. */
 import { AnimatePresence, motion, useReducedMotion } from 'motion/react';
-import { type ComponentProps, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { type Components, Virtuoso } from 'react-virtuoso';
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { Virtuoso } from 'react-virtuoso';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
 import type { SlashCommand } from '../../../shared/chat.ts';
-import type { Message, TodoItem, TruncationInfo } from '../../../shared/transcript.ts';
+import type { Message, TodoItem } from '../../../shared/transcript.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
-import { Button } from '../../foundation/kit/buttons.tsx';
-import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { MOTION_FAST } from '../../foundation/kit/motion.ts';
-import { useRunMap } from '../../foundation/run-map.ts';
+import { type RunMap, useRunMap } from '../../foundation/run-map.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../../rules/constants.ts';
 import { createEntryMotionState, updateEntryMotion } from '../../rules/entry-motion.ts';
 import { anchorBackgroundCards, type BackgroundCard, type CardAnchors } from '../../rules/jobs.ts';
 import { keepSame } from '../../rules/keep-same.ts';
-import type { LayoutBlock } from '../../rules/layout-blocks.ts';
 import { hideCardPendingRows } from '../../rules/parts.ts';
 import { computeLiveTurn, type LiveTurn } from '../../rules/turns.ts';
 import { layoutTranscript, locateVisibleRow, type TranscriptLayout } from '../../stream/layout.ts';
+import type { LiveFields } from '../../stream/live-fields.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
 import { useLive } from '../../stream/use-live.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';
+import { drawRow, LIST, type ListContext } from './draw-row.tsx';
 import { useMessageJumps } from './jump.ts';
-import { MessageRow } from './message-row.tsx';
-import { commandInfoOf, hasRow, NO_ROWS, nextRows } from './rows.ts';
+import { hasRow, NO_ROWS, nextRows, type Rows } from './rows.ts';
 import type { TranscriptScroll } from './scroll.ts';
-import { type TailContext, TranscriptTail } from './tail.tsx';
 import styles from './transcript.module.css';
 
-const NO_BLOCKS: LayoutBlock[] = [];
 const NO_CARDS: BackgroundCard[] = [];
 const NO_COMMANDS: SlashCommand[] = [];
 const NO_IDS: ReadonlySet<string> = new Set();
 const NO_MESSAGES: Message[] = [];
 
-interface ListContext extends TailContext {
-  rows: Message[];
-  firstIndex: number;
-  layout: TranscriptLayout;
-  truncations: ReadonlyMap<string, TruncationInfo>;
-  executed: ReadonlyMap<string, { name: string; arguments: string }>;
-  boxCommands: readonly SlashCommand[];
-  entering: ReadonlySet<string>;
-  anchors: CardAnchors;
-  /** Its head has or had the button, and keeps the room for it: what is read must not move when it goes. */
-  isLong: boolean;
-  showLoadEarlier: boolean;
-  loadingEarlier: boolean;
-  onLoadEarlier: () => void;
-}
-
-interface LoadEarlierHeaderProps {
-  showLoadEarlier: boolean;
-  loadingEarlier: boolean;
-  onLoadEarlier: () => void;
-}
-
-export const LoadEarlierHeader = ({
-  showLoadEarlier,
-  loadingEarlier,
-  onLoadEarlier,
-}: LoadEarlierHeaderProps) =>
-  showLoadEarlier && (
-    <div className={styles.earlier}>
-      <Button tone="default" disabled={loadingEarlier} onClick={onLoadEarlier}>
-        {loadingEarlier ? 'Loading…' : 'Load earlier messages'}
-      </Button>
-    </div>
-  );
-
-const LIST: Components<Message, ListContext> = {
-  Header: ({ context }) => (
-    <div className={classes(styles.column, styles.head, context.isLong && styles.roomy)}>
-      <LoadEarlierHeader {...context} />
-    </div>
-  ),
-  List: ({ className, context: _, ...props }: ComponentProps<'div'> & { context: unknown }) => (
-    <div {...props} className={classes(className, styles.column)} />
-  ),
-  // Without the style that would keep the browser from holding the reader's place when a row above it grows.
-  Item: ({ item: _, context: __, style: ___, ...props }) => <div {...props} />,
-  Footer: TranscriptTail,
-};
-
-interface RowProps extends Pick<ComponentProps<typeof MessageRow>, 'message' | 'blocks' | 'showThinking'> {
-  entering: boolean;
-  startsTurn: boolean;
-  truncation: TruncationInfo | undefined;
-  executed: { name: string; arguments: string } | undefined;
-  boxCommands: readonly SlashCommand[];
-  cards: BackgroundCard[] | undefined;
-}
-
-const Row = memo(function Row({
-  message,
-  startsTurn,
-  truncation,
-  executed,
-  boxCommands,
-  cards,
-  ...row
-}: RowProps) {
-  const command = useMemo(
-    () => (message.info.role === 'user' ? commandInfoOf(message, executed, boxCommands) : null),
-    [message, executed, boxCommands],
-  );
-  return (
-    <div className={classes(styles.row, startsTurn && styles.turn)}>
-      <ErrorBoundary>
-        <MessageRow
-          message={message}
-          turn={message.view?.turn}
-          truncation={truncation ?? message.view?.truncation}
-          command={command}
-          {...row}
-        />
-      </ErrorBoundary>
-      {cards && (
-        <ErrorBoundary>
-          <BackgroundRunCards cards={cards} />
-        </ErrorBoundary>
-      )}
-    </div>
-  );
-});
-
-function drawRow(index: number, message: Message, context: ListContext) {
-  const { id, role } = message.info;
-  const before = context.rows[index - context.firstIndex - 1];
-  return (
-    <Row
-      message={message}
-      blocks={context.layout.blocksByMessage.get(id) ?? NO_BLOCKS}
-      showThinking={context.showThinking}
-      entering={context.entering.has(id)}
-      startsTurn={before !== undefined && before.info.role !== role}
-      truncation={context.truncations.get(id)}
-      executed={context.executed.get(id)}
-      boxCommands={context.boxCommands}
-      cards={context.anchors.get(id)}
-    />
-  );
-}
+/** The list would take it away. */
+const KEEPS_FOCUS_RING = { outline: undefined };
 
 /** Rounded heights would move the page by a pixel whenever rows are drawn or let go. */
 const exactHeight = (row: HTMLElement): number => row.getBoundingClientRect().height;
@@ -165,63 +55,79 @@ export interface TranscriptProps {
   children?: ReactNode;
 }
 
-/** A hidden list can't measure rows: those that come meanwhile would move its reader. */
-function useWhileShown<Value>(value: Value, isActive: boolean): Value {
-  const held = useRef(value);
-  if (isActive) held.current = value;
+interface TranscriptViewProps extends TranscriptProps, Pick<LiveFields, 'running' | 'finishByMessageId'> {
+  messages: Message[];
+  loadedAll: boolean;
+  executed: LiveFields['commandByMessageId'];
+  runMap: RunMap;
+  runsAvailable: boolean | null;
+}
+
+export function Transcript(props: TranscriptProps) {
+  const { transcript, stream, scroll, isActive, pendingIds = NO_IDS } = props;
+  const messages = useLive(transcript.store, fields => fields.messages);
+  useMessageJumps({ transcript, scroll, isActive });
+  return (
+    <RestingView
+      {...props}
+      messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
+      loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
+      running={useLive(stream.store, fields => fields.running)}
+      finishByMessageId={useLive(stream.store, fields => fields.finishByMessageId)}
+      executed={useLive(stream.store, fields => fields.commandByMessageId)}
+      runMap={useRunMap(transcript.sessionId)}
+      runsAvailable={useBoxCapability('transcript-runs-1')}
+    />
+  );
+}
+
+/** Works a value out of what it was before, so that what didn't change can stay the same. */
+function useNext<Value>(next: (held: Value | null) => Value): Value {
+  const held = useRef<Value>(null);
+  held.current = next(held.current);
   return held.current;
 }
 
-export function Transcript({
+/** Rests while it is hidden: it couldn't measure new rows then, and they would move its reader. */
+const RestingView = memo(TranscriptView, (_, { isActive }) => !isActive);
+
+function TranscriptView({
   transcript,
-  stream,
   scroll,
   isActive,
   showThinking,
   progress = null,
-  pendingIds = NO_IDS,
   boxCommands = NO_COMMANDS,
   todos = null,
   onDismissTodos,
   backgroundCards = NO_CARDS,
   children,
-}: TranscriptProps) {
-  const loaded = useLive(transcript.store, fields => fields.messages) ?? NO_MESSAGES;
-  const messages = useWhileShown(hideCardPendingRows(loaded, pendingIds) ?? NO_MESSAGES, isActive);
-  const loadedAll = useLive(transcript.store, fields => fields.loadedAll);
-  const running = useLive(stream.store, fields => fields.running);
-  const truncations = useLive(stream.store, fields => fields.finishByMessageId);
-  const executed = useLive(stream.store, fields => fields.commandByMessageId);
-  const { runs, minGen } = useRunMap(transcript.sessionId);
-  const runsAvailable = useBoxCapability('transcript-runs-1');
-
-  const heldLayout = useRef<TranscriptLayout>(null);
-  const layout = layoutTranscript(
-    messages,
-    { running, showThinking, runs, minGen, runsAvailable },
-    heldLayout.current,
+  messages,
+  loadedAll,
+  running,
+  finishByMessageId: truncations,
+  executed,
+  runMap: { runs, minGen },
+  runsAvailable,
+}: TranscriptViewProps) {
+  const layout = useNext<TranscriptLayout>(held =>
+    layoutTranscript(messages, { running, showThinking, runs, minGen, runsAvailable }, held),
   );
-  heldLayout.current = layout;
-  const heldRows = useRef(NO_ROWS);
-  const rows = nextRows(
-    heldRows.current,
-    messages.filter(message => hasRow(message, layout, truncations)),
+  const rows = useNext<Rows>(held =>
+    nextRows(
+      held ?? NO_ROWS,
+      messages.filter(message => hasRow(message, layout, truncations)),
+    ),
   );
-  heldRows.current = rows;
-
-  const heldAnchors = useRef<CardAnchors>(null);
-  const anchors = anchorBackgroundCards(backgroundCards, rows.messages, heldAnchors.current);
-  heldAnchors.current = anchors;
-
-  const heldTurn = useRef<LiveTurn>(null);
-  heldTurn.current = running ? keepSame(heldTurn.current, computeLiveTurn(messages)) : null;
-
+  const anchors = useNext<CardAnchors>(held => anchorBackgroundCards(backgroundCards, rows.messages, held));
+  const liveTurn = useNext<LiveTurn | null>(held =>
+    running ? keepSame(held, computeLiveTurn(messages)) : null,
+  );
   const entering = useEntering(transcript, messages, isActive);
 
   useEffect(() => {
     scroll.locate = id => locateVisibleRow(id, messages, rows.messages, layout);
   });
-  useMessageJumps({ transcript, scroll, isActive });
 
   const [loadingEarlier, setLoadingEarlier] = useState(false);
   const onLoadEarlier = async () => {
@@ -245,7 +151,7 @@ export function Transcript({
     loadingEarlier,
     onLoadEarlier,
     running,
-    liveTurn: heldTurn.current,
+    liveTurn,
     progress,
     toolGroup: layout.trailing,
     showThinking,
@@ -263,6 +169,8 @@ export function Transcript({
               scroll.list = handle;
             }}
             scrollerRef={scroll.attach as (scroller: HTMLElement | Window | null) => void}
+            role="region"
+            aria-label="Transcript"
             components={LIST}
             context={context}
             data={rows.messages}
@@ -272,6 +180,7 @@ export function Transcript({
             skipAnimationFrameInResizeObserver
             totalListHeightChanged={scroll.keepToTail}
             itemSize={exactHeight}
+            style={KEEPS_FOCUS_RING}
             computeItemKey={(_, message) => message.info.id}
             itemContent={drawRow}
           />

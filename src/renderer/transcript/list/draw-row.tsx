@@ -1,0 +1,127 @@
+/** How the list draws a row, and what stands before the first. */
+import { type ComponentProps, memo, useMemo } from 'react';
+import type { Components } from 'react-virtuoso';
+import type { SlashCommand } from '../../../shared/chat.ts';
+import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import type { BackgroundCard, CardAnchors } from '../../rules/jobs.ts';
+import type { LayoutBlock } from '../../rules/layout-blocks.ts';
+import type { TranscriptLayout } from '../../stream/layout.ts';
+import { BackgroundRunCards } from '../tools/job-cards.tsx';
+import { MessageRow } from './message-row.tsx';
+import { commandInfoOf } from './rows.ts';
+import { type TailContext, TranscriptTail } from './tail.tsx';
+import styles from './transcript.module.css';
+
+const NO_BLOCKS: LayoutBlock[] = [];
+
+export interface ListContext extends TailContext {
+  rows: Message[];
+  firstIndex: number;
+  layout: TranscriptLayout;
+  truncations: ReadonlyMap<string, TruncationInfo>;
+  executed: ReadonlyMap<string, { name: string; arguments: string }>;
+  boxCommands: readonly SlashCommand[];
+  entering: ReadonlySet<string>;
+  anchors: CardAnchors;
+  /** Its head has or had the button, and keeps the room for it: what is read must not move when it goes. */
+  isLong: boolean;
+  showLoadEarlier: boolean;
+  loadingEarlier: boolean;
+  onLoadEarlier: () => void;
+}
+
+interface LoadEarlierHeaderProps {
+  showLoadEarlier: boolean;
+  loadingEarlier: boolean;
+  onLoadEarlier: () => void;
+}
+
+export const LoadEarlierHeader = ({
+  showLoadEarlier,
+  loadingEarlier,
+  onLoadEarlier,
+}: LoadEarlierHeaderProps) =>
+  showLoadEarlier && (
+    <div className={styles.earlier}>
+      <Button tone="default" disabled={loadingEarlier} onClick={onLoadEarlier}>
+        {loadingEarlier ? 'Loading…' : 'Load earlier messages'}
+      </Button>
+    </div>
+  );
+
+export const LIST: Components<Message, ListContext> = {
+  Header: ({ context }) => (
+    <div className={classes(styles.column, styles.head, context.isLong && styles.roomy)}>
+      <LoadEarlierHeader {...context} />
+    </div>
+  ),
+  List: ({ className, context: _, ...props }: ComponentProps<'div'> & { context: unknown }) => (
+    <div {...props} className={classes(className, styles.column)} />
+  ),
+  // Without the style that would keep the browser from holding the reader's place when a row above it grows.
+  Item: ({ item: _, context: __, style: ___, ...props }) => <div {...props} />,
+  Footer: TranscriptTail,
+};
+
+interface RowProps extends Pick<ComponentProps<typeof MessageRow>, 'message' | 'blocks' | 'showThinking'> {
+  entering: boolean;
+  startsTurn: boolean;
+  truncation: TruncationInfo | undefined;
+  executed: { name: string; arguments: string } | undefined;
+  boxCommands: readonly SlashCommand[];
+  cards: BackgroundCard[] | undefined;
+}
+
+const Row = memo(function Row({
+  message,
+  startsTurn,
+  truncation,
+  executed,
+  boxCommands,
+  cards,
+  ...row
+}: RowProps) {
+  const command = useMemo(
+    () => (message.info.role === 'user' ? commandInfoOf(message, executed, boxCommands) : null),
+    [message, executed, boxCommands],
+  );
+  return (
+    <div className={classes(styles.row, startsTurn && styles.turn)}>
+      <ErrorBoundary>
+        <MessageRow
+          message={message}
+          turn={message.view?.turn}
+          truncation={truncation ?? message.view?.truncation}
+          command={command}
+          {...row}
+        />
+      </ErrorBoundary>
+      {cards && (
+        <ErrorBoundary>
+          <BackgroundRunCards cards={cards} />
+        </ErrorBoundary>
+      )}
+    </div>
+  );
+});
+
+export function drawRow(index: number, message: Message, context: ListContext) {
+  const { id, role } = message.info;
+  const before = context.rows[index - context.firstIndex - 1];
+  return (
+    <Row
+      message={message}
+      blocks={context.layout.blocksByMessage.get(id) ?? NO_BLOCKS}
+      showThinking={context.showThinking}
+      entering={context.entering.has(id)}
+      startsTurn={before !== undefined && before.info.role !== role}
+      truncation={context.truncations.get(id)}
+      executed={context.executed.get(id)}
+      boxCommands={context.boxCommands}
+      cards={context.anchors.get(id)}
+    />
+  );
+}
