@@ -3,7 +3,7 @@
  * installed API object. The box client has them all; the bridge, while no box is paired, has only
  * the host's own.
  */
-import type { BoxArgs, BoxCalls, BoxChannel, BoxReply, Loose, MessageQuery } from './box-calls.ts';
+import type { BoxArgs, BoxChannel, BoxReply, Loose, MessageQuery } from './box-calls.ts';
 import type {
   ActionReply,
   BoxVersion,
@@ -225,5 +225,3 @@ export type WindowApi = PlainMembers &
 
 /** What may be installed at a given moment: a missing member means that the operation can't be had now. */
 export type InstalledApi = Partial<WindowApi>;
-
-export type { BoxCalls };

@@ -222,8 +222,9 @@ export const BOX_CHANNELS = {
 } as const;
 
 /**
- * Calls that do something else when they reach the box twice, such as a prompt. All others only read, or set what they
- * say. When a kept connection breaks before the reply, a browser sends its request once more without asking.
+ * Calls that do more when they reach the box twice, such as a prompt, or then answer that they failed, such as a
+ * deletion. All others only read, or set what they say. When a kept connection breaks before the reply, a browser
+ * sends its request once more without asking.
  */
 export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
   BOX_CHANNELS.tmuxNewSession,
@@ -254,8 +255,14 @@ export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
   BOX_CHANNELS.opencodeCompactSession,
   BOX_CHANNELS.opencodeClearSession,
   BOX_CHANNELS.opencodeCreateEphemeralSession,
+  BOX_CHANNELS.opencodeRestart,
   BOX_CHANNELS.accountsAddSeat,
+  BOX_CHANNELS.accountsAddSeatConfirm,
+  BOX_CHANNELS.accountsResignSeat,
+  BOX_CHANNELS.accountsRemoveSeat,
+  BOX_CHANNELS.usageRemindAtReset,
   BOX_CHANNELS.scheduleCreate,
+  BOX_CHANNELS.scheduleDelete,
   BOX_CHANNELS.routinesCreate,
   BOX_CHANNELS.routinesRunNow,
   BOX_CHANNELS.routinesConvertCommit,
@@ -266,6 +273,10 @@ export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
   BOX_CHANNELS.delegateDecline,
   BOX_CHANNELS.delegateStop,
   BOX_CHANNELS.secretsSet,
+  BOX_CHANNELS.secretsDelete,
+  BOX_CHANNELS.webhookDelete,
+  BOX_CHANNELS.serverUpdateApply,
+  BOX_CHANNELS.knowledgeUndo,
   BOX_CHANNELS.handoffCreate,
   BOX_CHANNELS.handoffStart,
   BOX_CHANNELS.handoffRetry,
@@ -331,6 +342,3 @@ export const IPC = {
   opencodeEvent: 'opencode:event',
   usageListSeats: 'usage:list-seats',
 } as const;
-
-export type ChannelKey = keyof typeof IPC;
-export type ChannelName = (typeof IPC)[ChannelKey];

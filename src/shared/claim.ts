@@ -9,7 +9,7 @@ export const FAILURE_MESSAGE = {
   server_error: 'The server had a problem. Try again.',
 } as const;
 
-export type ClaimFailureKind = keyof typeof FAILURE_MESSAGE;
+type ClaimFailureKind = keyof typeof FAILURE_MESSAGE;
 
 export type ClaimOutcome =
   { ok: true; boxToken: string; boxId: string } | { ok: false; kind: ClaimFailureKind; message: string };
@@ -22,7 +22,7 @@ export const fail = (kind: ClaimFailureKind): ClaimOutcome & { ok: false } => ({
 
 export const networkFailure = (): ClaimOutcome & { ok: false } => fail('network');
 
-export function parseClaimResponse(
+function parseClaimResponse(
   body: unknown,
 ): { ok: true; boxToken: string; boxId: string } | { ok: false; error: 'invalid_response' } {
   if (typeof body === 'object' && body !== null) {
@@ -42,7 +42,7 @@ export function classifyClaimResult(status: number, body: unknown): ClaimOutcome
   return fail('server_error');
 }
 
-export const PAIRING_CODE_RE = /^[0-9]{6}$/;
+const PAIRING_CODE_RE = /^[0-9]{6}$/;
 
 /** What is left of a typed or pasted code: its first six digits. */
 export const normalizeCode = (raw: unknown): string =>

@@ -18,7 +18,7 @@ import type { ResyncMarker, RunningSet, SyncPayload, WindowStatusEntry } from '.
 export interface StreamEnvelope {
   sub: string;
   sessionId: string;
-  payload: Record<string, unknown>;
+  payload: unknown;
 }
 
 export interface PtyEvent {

@@ -1,7 +1,7 @@
 /** Who a box is and where it is reached. */
 
 /** Each box has a name of its own below this one. */
-export const BOXES_DOMAIN = 'boxes.brelo.dev';
+const BOXES_DOMAIN = 'boxes.brelo.dev';
 /** Machines of a private tailnet are named below this. The leading dot matters. */
 const TAILNET_SUFFIX = '.ts.net';
 
@@ -21,7 +21,7 @@ export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$
 const recordOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
-export type TransportMode = 'http' | 'onboarding';
+type TransportMode = 'http' | 'onboarding';
 
 export const resolveTransportMode = (config: unknown): TransportMode =>
   isValidBoxToken(recordOf(config).boxToken) ? 'http' : 'onboarding';
@@ -39,7 +39,7 @@ export function desktopHttpClientSeed(config: unknown): HttpClientSeed | null {
   return { brelo_server: withoutTrailingSlashes(url), brelo_token: boxToken };
 }
 
-export function isPrivateIPv4(host: string): boolean {
+function isPrivateIPv4(host: string): boolean {
   const parts = host.split('.');
   if (parts.length !== 4) return false;
   const octets = parts.map(part => (/^(0|[1-9][0-9]{0,2})$/.test(part) ? Number(part) : 256));

@@ -1,13 +1,13 @@
 /** The requests that read and steer the box's overseeing agent. */
 import type { WindowApi } from '../../shared/api.ts';
 import type { Loose } from '../../shared/box-calls.ts';
-import { isFiniteNum, isNonEmptyText, isObj } from '../rules/values.ts';
-import { boxFetch, failureText, httpError, orAnswer, parseRecord, readRecord } from './rpc.ts';
+import { isFiniteNum, isNonEmptyText, isObj, listOf } from '../rules/values.ts';
+import { boxFetch, httpError, orAnswer, parseRecord, readRecord, replyError } from './rpc.ts';
 
 const LEDGER_PAGE = 100;
 const LEDGER_MAX = 500;
 
-const listOf = (value: unknown): Loose[] => (Array.isArray(value) ? value : []);
+const recordsIn = (value: unknown): Loose[] => listOf(value).filter(isObj);
 const whole = (value: unknown): number | undefined => (isFiniteNum(value) ? Math.floor(value) : undefined);
 
 /** The path with the parameters that there are, in their order. */
@@ -47,7 +47,7 @@ type Outcome = Loose & { ok: boolean; error?: string };
 function outcomeOf(response: Response, reply: Loose): Outcome {
   if (response.ok && reply.ok !== false) return { ok: true };
   if (response.ok && !isNonEmptyText(reply.error)) return { ok: false };
-  return { ok: false, error: failureText(response.status, reply) };
+  return { ok: false, error: replyError(response.status, reply) };
 }
 
 /** The outcome, with those fields of the reply that the caller reads. */
@@ -121,22 +121,22 @@ export const ctoMembers = {
 
   ctoHealthGet: async () => {
     const { stats, calibration } = await readOrEmpty('/health');
-    return { stats: listOf(stats), calibration: isObj(calibration) ? calibration : null };
+    return { stats: recordsIn(stats), calibration: isObj(calibration) ? calibration : null };
   },
   ctoLedgerGet: async ({ before, actor, kind, limit = LEDGER_PAGE } = {}) => {
     const size = Math.min(LEDGER_MAX, Math.max(1, limit));
     const { rows, nextBefore } = await readOrEmpty(
       withQuery('/ledger', { before, actor, kind, limit: size }),
     );
-    return { rows: listOf(rows), nextBefore: nextBefore ?? null };
+    return { rows: recordsIn(rows), nextBefore: nextBefore ?? null };
   },
   ctoHeldList: async ({ before, limit } = {}) => {
     const { rows, count } = await readOrEmpty(withQuery('/suggest/held', { before, limit }));
-    return { rows: listOf(rows), count: isFiniteNum(count) ? count : 0 };
+    return { rows: recordsIn(rows), count: isFiniteNum(count) ? count : 0 };
   },
   ctoTonightGet: async () => {
     const reply = await readOrEmpty('/tonight');
-    return { ...reply, tasks: listOf(reply.tasks), window: isObj(reply.window) ? reply.window : null };
+    return { ...reply, tasks: recordsIn(reply.tasks), window: isObj(reply.window) ? reply.window : null };
   },
   ctoFactsArchiveGet: async ({ project, before, limit } = {}) => {
     const path = withQuery('/facts/archive', { project, before: whole(before), limit: whole(limit) });
@@ -146,7 +146,7 @@ export const ctoMembers = {
       ok,
       ...(error !== undefined && { error }),
       ...(typeof shown === 'string' && { project: shown }),
-      entries: listOf(entries),
+      entries: recordsIn(entries),
       nextBefore: nextBefore ?? null,
       total: isFiniteNum(total) ? total : 0,
     };

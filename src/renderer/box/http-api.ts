@@ -1,4 +1,5 @@
 /** The box client: the page's API object once a box is paired. */
+import { version } from '../../../package.json';
 import { openableUrlOrNull } from '../../shared/addresses.ts';
 import { type PlainKey, SUBSCRIPTIONS, type WindowApi } from '../../shared/api.ts';
 import type { BoxArgs, Loose } from '../../shared/box-calls.ts';
@@ -8,7 +9,7 @@ import { getBreloPreload } from '../foundation/bridge.ts';
 import { PREVIEW_PATH_EVENT, raisePageEvent } from '../foundation/page-events.ts';
 import { arrayBufferToBase64 } from '../rules/base64.ts';
 import { normalizeUpgradeStatus } from '../rules/upgrade.ts';
-import { isObj } from '../rules/values.ts';
+import { isObj, listOf } from '../rules/values.ts';
 import { ctoMembers } from './cto.ts';
 import { connectionRetryNow, on } from './events.ts';
 import { pathMembers } from './paths.ts';
@@ -22,9 +23,6 @@ import {
   rpcOptional,
   rpcWithTimeout,
 } from './rpc.ts';
-
-/** What the host would tell, where there is none. */
-const PAGE_VERSION = '1.5.0';
 
 /** These two have members of other names. */
 const { accountsHealth, quotaRead, ...CALLS } = BOX_CHANNELS;
@@ -48,8 +46,7 @@ const silent: Stop = () => {};
 
 /** Some boxes send the list bare, others as a field of a record. */
 function listIn<T>(reply: T[] | Record<string, T[]>, field: string): T[] {
-  const list: unknown = Array.isArray(reply) ? reply : isObj(reply) && reply[field];
-  return Array.isArray(list) ? list : [];
+  return Array.isArray(reply) ? reply : listOf(isObj(reply) ? reply[field] : null);
 }
 
 export const httpApi: WindowApi = {
@@ -164,7 +161,7 @@ export const httpApi: WindowApi = {
     (await getBreloPreload()?.downloadFileToDownloads?.(remotePath, filename)) ?? '',
   getClientVersion: async () => {
     const asked = getBreloPreload()?.clientVersion?.();
-    return (await asked?.catch(() => undefined)) ?? { version: PAGE_VERSION };
+    return (await asked?.catch(() => undefined)) ?? { version };
   },
   autoUpdateDownload: async () => getBreloPreload()?.autoUpdateDownload?.(),
   autoUpdateInstall: async () => getBreloPreload()?.autoUpdateInstall?.(),

@@ -8,8 +8,8 @@ import { getBreloPreload } from '../foundation/bridge.ts';
 import { saveClientToken } from '../foundation/credentials.ts';
 import { arrayBufferToBase64, base64ToBytes } from '../rules/base64.ts';
 import { normalizeUpgradeStatus } from '../rules/upgrade.ts';
-import { isObj, numOrNull } from '../rules/values.ts';
-import { boxFetch, failureText, fetchWithTimeout, httpError, orAnswer, readRecord, rpc } from './rpc.ts';
+import { isObj, listOf, numOrNull, textIn } from '../rules/values.ts';
+import { boxFetch, fetchWithTimeout, httpError, orAnswer, readRecord, replyError, rpc } from './rpc.ts';
 
 const STATUS_TIMEOUT_MS = 5000;
 const ACTION_TIMEOUT_MS = 15_000;
@@ -18,7 +18,6 @@ const RECLAIM_TIMEOUT_MS = 600_000;
 const DEFAULT_AUDIO = 'audio/webm';
 
 const segment = encodeURIComponent;
-const textOr = (value: unknown, fallback = ''): string => (typeof value === 'string' ? value : fallback);
 const numberOr = (value: unknown, fallback: number): number => numOrNull(value) ?? fallback;
 
 /** The platform takes the page's blobs and files as they are, without reading them into memory first. */
@@ -42,7 +41,7 @@ function saveThroughBrowser(bytes: Blob, filename: string): void {
 }
 
 /** Turns a pairing code into the box's token. Expected failures are answers. */
-export async function claimAgainst(serverUrl: string, code: string): Promise<ClaimOutcome> {
+async function claimAgainst(serverUrl: string, code: string): Promise<ClaimOutcome> {
   let response: Response;
   try {
     response = await fetchWithTimeout(`${withoutTrailingSlashes(serverUrl)}/auth/claim`, {
@@ -62,14 +61,14 @@ async function upgradeAction(action: 'retry' | 'rollback'): Promise<ActionReply>
   const response = await boxFetch(`/api/upgrade/${action}`, { method: 'POST', timeoutMs: ACTION_TIMEOUT_MS });
   const reply = await readRecord(response);
   if (response.ok && reply.ok !== false) return { ok: true };
-  return { ok: false, error: failureText(response.status, reply) };
+  return { ok: false, error: replyError(response.status, reply) };
 }
 
 async function reclaim(): ReturnType<WindowApi['upgradeReclaim']> {
   const response = await boxFetch('/api/upgrade/reclaim', { method: 'POST', timeoutMs: RECLAIM_TIMEOUT_MS });
   const reply = await readRecord(response);
   if (response.ok && reply.ok === true) return { ok: true, freedBytes: numberOr(reply.freedBytes, 0) };
-  return { ok: false, error: failureText(response.status, reply) };
+  return { ok: false, error: replyError(response.status, reply) };
 }
 
 type VoiceUpload = Parameters<WindowApi['voiceUploadNote']>[0];
@@ -91,13 +90,13 @@ async function uploadNote(input: VoiceUpload): ReturnType<WindowApi['voiceUpload
   const reply = await readRecord(response);
   // The box has kept the clip and could not read it: with the id it can be tried again.
   if (status === 409) {
-    return { ok: false, status, id: textOr(reply.id), error: textOr(reply.error) || 'Transcription failed' };
+    return { ok: false, status, id: textIn(reply.id), error: textIn(reply.error) || 'Transcription failed' };
   }
-  if (!response.ok) return { ok: false, status, error: failureText(status, reply) };
+  if (!response.ok) return { ok: false, status, error: replyError(status, reply) };
   const note: VoiceNote = {
-    id: textOr(reply.id),
+    id: textIn(reply.id),
     sessionId,
-    transcript: textOr(reply.transcript),
+    transcript: textIn(reply.transcript),
     mime,
     durationMs,
     peaks,
@@ -112,17 +111,17 @@ async function retryNote(id: string): ReturnType<WindowApi['voiceRetryNote']> {
   const response = await boxFetch(`/api/voice/${segment(id)}/retry`, { method: 'POST' });
   const { status } = response;
   const reply = await readRecord(response);
-  if (!response.ok) return { ok: false, status, error: failureText(status, reply) };
-  return { ok: true, id: textOr(reply.id, id), transcript: textOr(reply.transcript) };
+  if (!response.ok) return { ok: false, status, error: replyError(status, reply) };
+  return { ok: true, id: textIn(reply.id, id), transcript: textIn(reply.transcript) };
 }
 
 const noteOf = (row: Record<string, unknown>): VoiceNote => ({
-  id: textOr(row.id),
-  sessionId: textOr(row.sessionId),
-  transcript: textOr(row.transcript),
-  mime: textOr(row.mime, DEFAULT_AUDIO),
+  id: textIn(row.id),
+  sessionId: textIn(row.sessionId),
+  transcript: textIn(row.transcript),
+  mime: textIn(row.mime, DEFAULT_AUDIO),
   durationMs: numberOr(row.durationMs, 0),
-  peaks: base64ToBytes(textOr(row.peaks)),
+  peaks: base64ToBytes(textIn(row.peaks)),
   createdAt: numberOr(row.createdAt, 0),
   expiresAt: numOrNull(row.expiresAt),
   audioAvailable: row.audioAvailable !== false,
@@ -141,8 +140,8 @@ export const pathMembers = {
       body: asBody(buffer),
     });
     const reply = await readRecord(response);
-    if (!response.ok || reply.error) throw new Error(failureText(response.status, reply));
-    return textOr(reply.path);
+    if (!response.ok || reply.error) throw new Error(replyError(response.status, reply));
+    return textIn(reply.path);
   },
 
   agentPullFile: async remotePath => {
@@ -163,9 +162,9 @@ export const pathMembers = {
     const body: unknown = await response.json();
     const { version, minClient, opencodeVersion, opencode, capabilities } = isObj(body) ? body : {};
     return {
-      version: textOr(version),
-      minClient: textOr(minClient),
-      opencodeVersion: textOr(opencodeVersion, textOr(isObj(opencode) ? opencode.version : '')),
+      version: textIn(version),
+      minClient: textIn(minClient),
+      opencodeVersion: textIn(opencodeVersion, textIn(isObj(opencode) ? opencode.version : '')),
       ...(Array.isArray(capabilities) && {
         capabilities: capabilities.filter(id => typeof id === 'string'),
       }),
@@ -203,6 +202,6 @@ export const pathMembers = {
   voiceFetchNote: async id => mustBeOk(await boxFetch(`/api/voice/${segment(id)}`)).blob(),
   voiceListNotes: async sessionId => {
     const rows: unknown = await rpc(BOX_CHANNELS.voiceListNotes, { sessionId });
-    return Array.isArray(rows) ? rows.filter(isObj).map(noteOf) : [];
+    return listOf(rows).filter(isObj).map(noteOf);
   },
 } satisfies Partial<WindowApi>;

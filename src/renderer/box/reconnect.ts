@@ -8,7 +8,7 @@ const WS_CONNECTING = 0;
 const WS_OPEN = 1;
 
 /** Reconnects that fail for this long end in "closed", and then only a call opens the socket again. */
-export const DEFAULT_MAX_TOTAL_WINDOW_MS = 600_000;
+const DEFAULT_MAX_TOTAL_WINDOW_MS = 600_000;
 
 /** What is needed of the platform's WebSocket. */
 export type WsLike = Pick<WebSocket, 'readyState' | 'onopen' | 'onclose' | 'onerror' | 'onmessage' | 'close'>;
@@ -23,7 +23,7 @@ export function nextBackoffDelay(attempt: number, base: number, cap: number, jit
   return Math.floor(delay * Math.min(1, atLeastZero(jitter)));
 }
 
-export interface BackoffOptions {
+interface BackoffOptions {
   /** Milliseconds. */
   base: number;
   /** Milliseconds. */
@@ -76,7 +76,7 @@ class OneShot {
   }
 }
 
-export interface ReconnectOptions {
+interface ReconnectOptions {
   /** The socket's address now. Throws when no server is configured. */
   url: () => string;
   create: (url: string) => WsLike;

@@ -115,7 +115,7 @@ export const readRecord = async (response: Response): Promise<Loose> => (await p
 export const httpError = (status: number): string => `HTTP ${status}`;
 
 /** The box's own words for a failure, else the status. */
-export const failureText = (status: number, reply: Loose): string =>
+export const replyError = (status: number, reply: Loose): string =>
   isNonEmptyText(reply.error) ? reply.error : httpError(status);
 
 /** Turns a request that never got an answer into one. A refused token still rejects. */
@@ -130,7 +130,7 @@ export async function orAnswer<T>(request: Promise<T>, unanswered: (message: str
 
 export const boxUpgradingListeners = new Set<() => void>();
 
-export function noteBoxUpgrading(): void {
+function noteBoxUpgrading(): void {
   for (const listener of [...boxUpgradingListeners]) {
     try {
       listener();
@@ -168,7 +168,7 @@ async function call(channel: BoxChannel, args: unknown[], timeoutMs?: number): P
 
   if (status === 503 && reply.upgrade === true) noteBoxUpgrading();
   if (status < 200 || status > 299 || reply.error) {
-    const error = failureText(status, reply);
+    const error = replyError(status, reply);
     // What the box says about its configuration may quote the keys in it.
     const shown = channel.startsWith('config:') ? httpError(status) : error;
     ship('error', 'rpc failed', { channel, ms, error: shown });

@@ -6,6 +6,7 @@ import { Composer } from '../composer/composer.tsx';
 import { useComposerController } from '../composer/controller.ts';
 import { useActiveModel } from '../composer/model-choice.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
@@ -194,7 +195,7 @@ const LoadFailure = ({ error, onRetry }: { error: string; onRetry: () => void })
 );
 
 const Connecting = () => (
-  <div className={styles.centre}>
+  <div className={classes(styles.centre, styles.connecting)}>
     <BreloLoader size="screen" label="Connecting to session" />
     <p>Connecting to session…</p>
   </div>

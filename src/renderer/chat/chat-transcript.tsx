@@ -48,6 +48,9 @@ export const ChatTranscript = memo(function ChatTranscript({
     sender.onSend = scroll.toTail;
   }, [sender, scroll]);
   const isFollowing = useStoreOf(scroll.store, fields => fields.isFollowing);
+  useEffect(() => {
+    transcript.readsEarlier = !isFollowing;
+  }, [transcript, isFollowing]);
 
   return (
     <div ref={area} className={styles.area}>

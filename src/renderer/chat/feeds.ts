@@ -11,6 +11,7 @@ import { useBoxCapability } from '../foundation/capabilities.ts';
 import { nowMs } from '../foundation/clock.ts';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { onLineBack } from '../foundation/subscriptions.ts';
 import type { StaleCache } from '../header/context-pill.tsx';
 import { failureText } from '../rules/connection.ts';
 import { contextModelLabel } from '../rules/context.ts';
@@ -19,8 +20,8 @@ import {
   collectFinishedKeys,
   deriveBackgroundCards,
   isCardCandidate,
-  sameBackgroundCards,
 } from '../rules/jobs.ts';
+import { keepSame } from '../rules/keep-same.ts';
 import { isTodoWrite, partsOf } from '../rules/parts.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { selectActiveTodos } from '../rules/todos.ts';
@@ -59,13 +60,10 @@ function useFollowed<Value>(
     again.current = readAgain;
     readAgain();
     const api = boxApi();
-    const stops = [
-      subscribe(api, readAgain),
-      api.onStreamEvent(({ sub }) => sub === 'resync' && readAgain()),
-    ];
+    const stops = [subscribe(api, readAgain), onLineBack(api, readAgain)];
     return () => {
       current = false;
-      for (const stop of stops) stop();
+      for (const stop of stops) stop?.();
       setValue(null);
     };
   }, [enabled]);
@@ -222,7 +220,7 @@ export function useBackgroundCards({ sessionId, store }: TranscriptState, isJob:
   const held = useRef(NO_CARDS);
   return useLive(store, ({ messages }) => {
     const cards = candidates.length > 0 ? cardsFor(candidates, sessionId, messages ?? []) : NO_CARDS;
-    if (!sameBackgroundCards(held.current, cards)) held.current = cards;
+    held.current = keepSame(held.current, cards);
     return held.current;
   });
 }

@@ -20,7 +20,7 @@ export const buildHelpText = (): string =>
     ...SHORTCUTS.map(([keys, action]) => `  ${keys.padEnd(16)}${action}`),
   ].join('\n');
 
-/** What a line begins with. The rest of it keeps to its column, also where it wraps. */
+/** What a line begins with. The rest of it has a column of its own, since some signs come from a wider font. */
 const KEY = /^ {2}\S+ +(?:— )?/;
 
 export const HelpNotice = () => (
@@ -28,10 +28,11 @@ export const HelpNotice = () => (
     {buildHelpText()
       .split('\n')
       .map((line, index) => {
-        const indent = KEY.exec(line)?.[0].length ?? 0;
+        const key = KEY.exec(line)?.[0] ?? '';
         return (
-          <p key={index} style={{ paddingInlineStart: `${indent}ch`, textIndent: `-${indent}ch` }}>
-            {line}
+          <p key={index}>
+            {key && <span style={{ width: `${key.length}ch` }}>{key}</span>}
+            <span>{line.slice(key.length)}</span>
           </p>
         );
       })}

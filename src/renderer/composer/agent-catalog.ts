@@ -1,5 +1,6 @@
 /** The chat engine's agents: one list for the whole page, read again when it may have changed. */
-import { useEffect, useSyncExternalStore } from 'react';
+import { useEffect } from 'react';
+import { create } from 'zustand';
 import type { AgentInfo } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
 import { sharedRead } from '../rules/shared-read.ts';
@@ -11,9 +12,8 @@ export interface AgentCatalogSnapshot {
 
 const STALE_MS = 10_000;
 
-let cache: AgentCatalogSnapshot = { agents: null };
+const useCatalog = create<AgentCatalogSnapshot>(() => ({ agents: null }));
 let readAt = 0;
-const listeners = new Set<() => void>();
 
 /** Reads the list now, however fresh it is. */
 export const { ensure: refreshAgentCatalog } = sharedRead(async () => {
@@ -22,20 +22,14 @@ export const { ensure: refreshAgentCatalog } = sharedRead(async () => {
     .catch(() => null);
   if (!agents) return;
   readAt = Date.now();
-  cache = { agents };
-  for (const listener of listeners) listener();
+  useCatalog.setState({ agents });
 });
 
-export const agentCatalog = (): AgentCatalogSnapshot => cache;
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const agentCatalog = useCatalog.getState;
 
 export function useAgentCatalog(): AgentCatalogSnapshot {
   useEffect(() => {
-    if (cache.agents === null || Date.now() - readAt > STALE_MS) void refreshAgentCatalog();
+    if (agentCatalog().agents === null || Date.now() - readAt > STALE_MS) void refreshAgentCatalog();
   }, []);
-  return useSyncExternalStore(subscribe, agentCatalog);
+  return useCatalog();
 }

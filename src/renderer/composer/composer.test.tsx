@@ -50,6 +50,8 @@ function begin(members: InstalledApi = {}, props: HostProps = {}) {
     opencodeCommands: async () => [{ name: 'audit', background: true }],
     opencodeModels: async () => [],
     opencodeDefaultModel: async () => null,
+    opencodeFindFiles: async () => [],
+    opencodeReferences: async () => [],
     ...members,
   });
   const view = render(<Host {...props} />);

@@ -10,6 +10,7 @@ import type { ComposerAttachment } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { ModelPicker } from '../models/model-picker.tsx';
 import { baseModelId, selectionKey, shortModelName } from '../rules/models.ts';
+import { BUSY_PLACEHOLDER } from '../rules/pending.ts';
 import { useLive } from '../stream/use-live.ts';
 import { AttachButton, AttachmentStrip, PendingScreenshotStrip } from './attachment-strip.tsx';
 import { PlanChip, SessionToolbar, type SessionToolbarProps } from './chips.tsx';
@@ -78,7 +79,7 @@ export const Composer = memo(function Composer({
     // The pressed button is gone, and the focus would be with it.
     composer.inputRef.current?.focus();
   };
-  const placeholder = running ? 'Message the agent…' : 'Reply, or describe the next task…';
+  const placeholder = running ? BUSY_PLACEHOLDER : 'Reply, or describe the next task…';
   return (
     <MeasureColumn>
       <div className={styles.composer}>

@@ -1,12 +1,20 @@
 /** What composers are built of; the new-session screen lays its own out of the same. */
-import type { MouseEvent, ReactNode, RefObject } from 'react';
+import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
 import styles from './frame.module.css';
 
 const CONTROL = 'button, a, [role="button"]';
+/** Where letters have a meaning of their own. */
+const TAKES_LETTERS = [
+  'textarea, input:not([type="radio"], [type="checkbox"]), select, [contenteditable]',
+  '[role="dialog"], [role="menu"], [role="listbox"]',
+].join();
 
 interface InputFrameProps {
-  /** Has the focus whenever the frame is pressed, unless it is on a control: that leaves the focus where it is. */
+  /**
+   * Has the focus whenever the frame is pressed, unless it is on a control: that leaves the focus where it is.
+   * Letters reach it from everywhere, whatever was clicked before.
+   */
   fieldRef: RefObject<HTMLElement | null>;
   refreshing?: boolean;
   children: ReactNode;
@@ -18,6 +26,19 @@ export function InputFrame({ fieldRef, refreshing, children }: InputFrameProps) 
     event.preventDefault();
     if (!(event.target as Element).closest(CONTROL)) fieldRef.current?.focus();
   };
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { key, ctrlKey, metaKey, altKey, target } = event;
+      const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+      if (!isLetter || event.isComposing || event.defaultPrevented) return;
+      if ((target as Element).closest(TAKES_LETTERS)) return;
+      // Other chats are there too, but hidden.
+      if (fieldRef.current?.checkVisibility?.() !== false) fieldRef.current?.focus();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [fieldRef]);
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the keyboard's way in.
     <div className={classes(styles.frame, refreshing && styles.refreshing)} onMouseDown={keepFocus}>

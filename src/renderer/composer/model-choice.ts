@@ -7,7 +7,7 @@ import type { ModelRef } from '../../shared/config.ts';
 import { modelCatalog, useModelCatalog } from '../foundation/model-catalog.ts';
 import type { RoutedNotice } from '../models/model-picker.tsx';
 import { sessionBoxSelection, setSessionChoice, useSessionModelChoice } from '../models/session-choice.ts';
-import { keepSame } from '../rules/keep-same.ts';
+import { isEqual } from '../rules/keep-same.ts';
 import {
   modelFromChoice,
   resolveActiveModel,
@@ -24,8 +24,6 @@ export interface ModelFields {
   routedModel: ModelSelection | null;
   routedReason: string | null;
 }
-
-const isSame = (a: unknown, b: unknown): boolean => keepSame(a, b) === a;
 
 const refOf = ({ providerID, modelID }: ModelRef): ModelRef => ({ providerID, modelID });
 
@@ -108,18 +106,18 @@ export class ModelChoice {
   };
 
   follow(told: SessionModelChoice, boxDefault: ModelSelection | null): void {
-    const isNewDefault = !isSame(this.boxDefault, boxDefault);
+    const isNewDefault = !isEqual(this.boxDefault, boxDefault);
     this.told = told;
     this.boxDefault = boxDefault;
-    if (this.untold && !isSame(this.untold, told)) return;
+    if (this.untold && !isEqual(this.untold, told)) return;
     this.untold = null;
-    const isNew = !isSame(this.fields.choice, told) || (isNewDefault && told.kind === 'server-default');
+    const isNew = !isEqual(this.fields.choice, told) || (isNewDefault && told.kind === 'server-default');
     if (isNew) this.store.setState({ choice: told, modelOverride: modelFromChoice(told, boxDefault) });
   }
 
   private choose(choice: SessionModelChoice): void {
     setSessionChoice(this.sessionId, choice);
-    this.untold = isSame(this.told, choice) ? null : choice;
+    this.untold = isEqual(this.told, choice) ? null : choice;
     this.store.setState({ choice, modelOverride: modelFromChoice(choice, this.boxDefault), routed: null });
   }
 }

@@ -51,7 +51,7 @@ export function subscribeTick(periodMs: number, callback: () => void): () => voi
   };
 }
 
-export const readTickVersion = (periodMs: number): number => bucketFor(periodMs).version;
+const readTickVersion = (periodMs: number): number => bucketFor(periodMs).version;
 
 /** Draws the view again at every tick. */
 export const useClockTick = (periodMs: number): number =>

@@ -6,7 +6,7 @@ import { type HttpClientSeed, withoutTrailingSlashes } from '../../shared/transp
 import { pageStorage, readText, writeText } from './page-storage.ts';
 
 const SERVER_KEY = 'brelo_server';
-export const TOKEN_KEY = 'brelo_token';
+const TOKEN_KEY = 'brelo_token';
 
 let token: string | null = null;
 

@@ -6,6 +6,7 @@ import { useSyncExternalStore } from 'react';
 import { dirname, isInsideRoot } from '../rules/paths.ts';
 import { isBlockingKind } from '../rules/rail.ts';
 import { isFiniteNum, isObj } from '../rules/values.ts';
+import { createChange } from './change.ts';
 import { EXPLORER_OPEN_EVENT, type ExplorerOpenRequest, raisePageEvent } from './page-events.ts';
 import { readJson, readText, writeJson, writeText } from './page-storage.ts';
 
@@ -64,7 +65,7 @@ export interface ExplorerSession {
 }
 
 export type RightPanel = 'explorer' | 'artifacts' | 'none';
-export type MarkdownView = 'rendered' | 'source';
+type MarkdownView = 'rendered' | 'source';
 
 interface AppLayout {
   sidebarHidden: boolean;
@@ -99,17 +100,8 @@ const sessions = new Map<string, ExplorerSession>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 /** As the explorer's panel last measured itself. */
 const explorerWidths = new Map<string, number>();
-const listeners = new Set<() => void>();
+const { subscribe, notify } = createChange();
 let app: AppLayout | undefined;
-
-function notify(): void {
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
 
 export function loadSession(sessionId: string): ExplorerSession {
   let session = sessions.get(sessionId);

@@ -3,6 +3,7 @@
  * links to them reads them again then, and drops answers that an older generation asked for.
  */
 import { useSyncExternalStore } from 'react';
+import { createChange } from './change.ts';
 
 /** Leaves room for the sessions' own counts beneath the count of all. */
 const ALL_STEP = 1_000_000;
@@ -19,11 +20,7 @@ export const FILE_CHANGING_TOOLS: ReadonlySet<unknown> = new Set([
 
 let ofAll = 0;
 const bySession = new Map<string, number>();
-const subscribers = new Set<() => void>();
-
-const notify = (): void => {
-  for (const subscriber of subscribers) subscriber();
-};
+const { subscribe, notify } = createChange();
 
 export const getFileGeneration = (sessionId: string): number =>
   ofAll * ALL_STEP + (bySession.get(sessionId) ?? 0);
@@ -38,10 +35,5 @@ export function bumpAllFileGenerations(): void {
   notify();
 }
 
-export function onFileGeneration(callback: () => void): () => void {
-  subscribers.add(callback);
-  return () => subscribers.delete(callback);
-}
-
 export const useFileGeneration = (sessionId: string): number =>
-  useSyncExternalStore(onFileGeneration, () => getFileGeneration(sessionId));
+  useSyncExternalStore(subscribe, () => getFileGeneration(sessionId));

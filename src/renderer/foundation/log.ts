@@ -6,7 +6,7 @@ import { isObj } from '../rules/values.ts';
 import { installedApi } from './api.ts';
 import { readText, writeText } from './page-storage.ts';
 
-export type LogLevel = 'info' | 'warn' | 'error';
+type LogLevel = 'info' | 'warn' | 'error';
 type Fields = Record<string, unknown>;
 
 const BUILD = {
@@ -66,7 +66,7 @@ interface ShipperOptions extends LogTarget {
   maxBuffer?: number;
 }
 
-export interface LogShipper {
+interface LogShipper {
   log(level: LogLevel, message: string, fields?: Fields): void;
   flush(): Promise<void>;
   stop(): Promise<void>;
@@ -159,7 +159,7 @@ type ConsoleMethod = ((...args: unknown[]) => void) & { __logshipWrapped?: true 
 const CAPTURED = { log: 'info', warn: 'warn', error: 'error' } as const;
 
 /** Answers how to put the console back. */
-export function captureConsole(shipper: Pick<LogShipper, 'log'>): () => void {
+function captureConsole(shipper: Pick<LogShipper, 'log'>): () => void {
   const target = console as unknown as Record<keyof typeof CAPTURED, ConsoleMethod>;
   if (target.log.__logshipWrapped) return () => {};
 

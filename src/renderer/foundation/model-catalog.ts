@@ -6,7 +6,7 @@ import type { ModelRef } from '../../shared/config.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { installedApi } from './api.ts';
 
-export interface ModelCatalogSnapshot {
+interface ModelCatalogSnapshot {
   /** Null until a first read has succeeded. */
   models: ProviderModel[] | null;
   defaultModel: ModelRef | null;

@@ -39,7 +39,7 @@ interface ResourceCardRequest {
   key?: string;
 }
 
-export interface PageEvents {
+interface PageEvents {
   'brelo-api-installed': undefined;
   'brelo-open-settings': { section?: SettingsSection; provider?: string; backgroundWork?: true };
   'brelo-open-routine': { id?: string; runId?: string };

@@ -6,13 +6,13 @@ import { readJson, readText, writeJson, writeText } from './page-storage.ts';
 const HISTORY_MAX = 200;
 
 export const activeSessionKey = 'brelo:lastActiveSession';
-export const planKey = (sessionId: string): string => `brelo:chat:${sessionId}:plan`;
+const planKey = (sessionId: string): string => `brelo:chat:${sessionId}:plan`;
 export const delegateModelKey = (projectKey: string): string => `brelo:delegate:${projectKey}:model`;
 export const modeKey = (sessionId: string): string => `brelo:session:${sessionId}:mode`;
 export const historyKey = (tmuxSession: string, windowIndex: number): string =>
   `brelo:window:${tmuxSession}:${windowIndex}:history`;
 
-export interface SavedActiveSession {
+interface SavedActiveSession {
   project: string;
   window: number;
 }

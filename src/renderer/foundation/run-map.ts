@@ -9,6 +9,7 @@ import type { Message, RunRef, RunView } from '../../shared/transcript.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
 import { boxApi } from './api.ts';
+import { createChange } from './change.ts';
 import type { RunEpoch } from './store/state.ts';
 import { useStore } from './store/store.ts';
 
@@ -126,16 +127,7 @@ const maps = new Map<string, RunMap>();
 const liveIds = new Map<string, Set<string>>();
 /** Sessions whose outdated transcript is being fetched again. */
 const staleRetried = new Set<string>();
-const subscribers = new Set<() => void>();
-
-const notify = (): void => {
-  for (const subscriber of subscribers) subscriber();
-};
-
-function subscribe(callback: () => void): () => void {
-  subscribers.add(callback);
-  return () => subscribers.delete(callback);
-}
+const { subscribe, notify } = createChange();
 
 export const getRunMap = (sessionId: string): RunMap => maps.get(sessionId) ?? emptyRunMap;
 

@@ -21,3 +21,15 @@ export function useSubscriptions(generation: number, subscribe: (api: InstalledA
     };
   }, [generation]);
 }
+
+/** Nobody is told of what changes while the line is down: whoever shows it reads it again when it is back. */
+export const onLineBack = ({ onSyncDelta }: InstalledApi, read: () => void): Stop | undefined =>
+  onSyncDelta?.(payload => {
+    if ('resync' in payload) read();
+  });
+
+/** Reads now, and whenever the line is back. */
+export function readOnConnect(api: InstalledApi, read: () => void): Stop | undefined {
+  read();
+  return onLineBack(api, read);
+}

@@ -18,10 +18,10 @@ import { MOD_KEY } from '../foundation/platform.ts';
 import { SidebarRevealButton } from '../foundation/sidebar-toggle.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
-import { selectStatusItems } from '../rules/status-items.ts';
 import { ContextPill, type StaleCache } from './context-pill.tsx';
 import styles from './session-header.module.css';
 import { type PreviousSession, SessionMenu, type SessionMenuProps } from './session-menu.tsx';
+import { selectStatusItems } from './status-items.ts';
 import { type StatusItem, StatusOverflow } from './status-overflow.tsx';
 
 export interface SessionHeaderProps

@@ -9,7 +9,7 @@ const OLD_KEY = /^brelo:chat:(.+):model$/s;
 
 type OldChoice = { sessionId: string } & ({ kind: 'auto' } | { kind: 'model'; model: ModelSelection });
 
-export function parseOldModelPrefs(key: string, value: string | null): OldChoice | null {
+function parseOldModelPrefs(key: string, value: string | null): OldChoice | null {
   const sessionId = OLD_KEY.exec(key)?.[1];
   if (!sessionId || value === null) return null;
   if (value === 'auto') return { sessionId, kind: 'auto' };

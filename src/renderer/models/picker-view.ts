@@ -66,22 +66,19 @@ export function buildPickerView(
 
 /** The box's latest answer, for every menu of the page. */
 const useAnswer = create<{ picker?: ModelsPickerResult | null; unsupported?: boolean }>(() => ({}));
-let subscribed = false;
 
 const picker = sharedRead(async () => {
-  const { modelsPicker, onModelsUpdated, onModelPrefsUpdated } = installedApi();
+  const { modelsPicker } = installedApi();
   if (!modelsPicker) return;
-  if (!subscribed) {
-    subscribed = true;
-    onModelsUpdated?.(picker.refresh);
-    onModelPrefsUpdated?.(picker.refresh);
-  }
   try {
     useAnswer.setState({ picker: await modelsPicker(), unsupported: false });
   } catch (error) {
     if (isUnknownChannelError(messageOf(error))) useAnswer.setState({ picker: null, unsupported: true });
   }
 });
+
+/** To be called when the box may group its models otherwise. */
+export const refreshModelsPicker = picker.refresh;
 
 export function useModelsPicker(models: readonly ProviderModel[] | null): PickerView {
   useEffect(() => void picker.ensure(), []);

@@ -20,7 +20,7 @@ test('the flag for Auto wins over the box’s model, and each half follows its o
     broken: { providerID: 'p' },
   };
   const modelPrefsSet = vi.fn(async () => undefined);
-  const { emit } = installFake({
+  installFake({
     modelPrefsGet: async () => ({ sessions }) as never,
     modelPrefsSet,
   });
@@ -31,7 +31,7 @@ test('the flag for Auto wins over the box’s model, and each half follows its o
   // The box repeats itself: whoever depends on the choice can rest.
   const held = result.current;
   sessions = { s: { ...model, usedAt: 2 } };
-  await act(async () => emit('onModelPrefsUpdated'));
+  await act(() => choices.refreshSessionChoices());
   expect(result.current).toBe(held);
 
   choices.setSessionChoice('s', { kind: 'auto' });
@@ -40,7 +40,7 @@ test('the flag for Auto wins over the box’s model, and each half follows its o
 
   choices.setSessionChoice('s', { kind: 'server-default' });
   sessions = {};
-  await act(async () => emit('onModelPrefsUpdated'));
+  await act(() => choices.refreshSessionChoices());
   expect(result.current).toEqual({ kind: 'server-default' });
   expect(modelPrefsSet.mock.calls).toEqual([
     [{ sessionId: 's', selection: null }],
@@ -51,11 +51,11 @@ test('the flag for Auto wins over the box’s model, and each half follows its o
 test('a box that can’t tell leaves what was known', async () => {
   const modelPrefsGet = vi.fn().mockResolvedValueOnce({ sessions: { s: model } });
   modelPrefsGet.mockRejectedValueOnce(new Error('away')).mockResolvedValueOnce(null);
-  const { emit } = installFake({ modelPrefsGet });
+  installFake({ modelPrefsGet });
   const { result } = renderHook(() => choices.useSessionModelChoice('s'));
   await waitFor(() => expect(result.current.kind).toBe('model'));
-  await act(async () => emit('onModelPrefsUpdated'));
-  await act(async () => emit('onModelPrefsUpdated'));
+  await act(() => choices.refreshSessionChoices());
+  await act(() => choices.refreshSessionChoices());
   expect(modelPrefsGet).toHaveBeenCalledTimes(3);
   expect(result.current).toEqual({ kind: 'model', model });
 });

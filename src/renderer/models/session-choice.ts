@@ -13,7 +13,6 @@ type Selections = Readonly<Record<string, ModelSelection>>;
 
 /** What the box keeps, by session. */
 const useSelections = create<Selections>(() => ({}));
-let subscribed = false;
 
 /** What a record names, or null when it names no whole model. */
 export function sessionSelectionFromRecord(record: unknown): ModelSelection | null {
@@ -31,22 +30,21 @@ function readSelections(sessions: unknown): Selections {
 }
 
 const boxPrefs = sharedRead(async () => {
-  const { modelPrefsGet, onModelPrefsUpdated } = installedApi();
+  const { modelPrefsGet } = installedApi();
   if (!modelPrefsGet) return;
-  if (!subscribed && onModelPrefsUpdated) {
-    subscribed = true;
-    onModelPrefsUpdated(boxPrefs.refresh);
-  }
   // What was known stays when the box can't tell.
   const reply = await modelPrefsGet().catch(() => null);
   if (!reply) return;
   useSelections.setState(held => keepSame(held, readSelections(reply.sessions)), true);
 });
 
+/** To be called when the box may keep others. */
+export const refreshSessionChoices = boxPrefs.refresh;
+
 export const sessionBoxSelection = (sessionId: string): ModelSelection | null =>
   useSelections.getState()[sessionId] ?? null;
 
-export const sessionAutoKey = (sessionId: string): string => `brelo:model-auto:${sessionId}`;
+const sessionAutoKey = (sessionId: string): string => `brelo:model-auto:${sessionId}`;
 
 export const readSessionAuto = (sessionId: string): boolean => readText(sessionAutoKey(sessionId)) === '1';
 

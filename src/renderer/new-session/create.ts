@@ -3,7 +3,6 @@ import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { isUnanswered } from '../rules/connection.ts';
-import { normalizeCreate } from '../rules/new-session.ts';
 import { messageOf } from '../rules/values.ts';
 
 export interface CreatedPlace {
@@ -17,7 +16,9 @@ interface Created extends CreatedPlace {
 
 /** Takes over what the box answers to a creation. Only a new window's project has a name already. */
 export function takeCreated(reply: CreatedSession | Project[], knownName?: string): Created {
-  const { name, sessionId, windowIndex, projects } = normalizeCreate(reply);
+  // Older boxes answer with their projects alone, and name nothing.
+  const created: Partial<CreatedSession> = Array.isArray(reply) ? { projects: reply } : reply;
+  const { name, sessionId, windowIndex, projects = [] } = created;
   useStore.getState().applyProjects(projects);
   const projectName = knownName ?? name;
   if (!projectName) throw new Error("The box didn't report the new session's name.");

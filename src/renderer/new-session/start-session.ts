@@ -4,8 +4,8 @@ import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { isUnanswered } from '../rules/connection.ts';
-import { promptWindowName } from '../rules/new-session.ts';
 import { landIn, takeCreated } from './create.ts';
+import { promptWindowName } from './names.ts';
 import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';
 
 const UNSENT_TEXT = "The session is open, but your prompt wasn't sent. It's still in the sidebar.";

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BoxReply, ProbedRepo } from '../../shared/box-calls.ts';
 import { boxApi, installedApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { homeRelativePath } from '../rules/paths.ts';
 import { type CreatedPlace, failureText, landIn, takeCreated } from './create.ts';
 
 type Probe = BoxReply<'forge:probe'>;
@@ -31,6 +32,24 @@ export const hasFailed = (progress: SetupFields['progress']): boolean =>
 
 export const tickedRepos = ({ repos, ticked }: Pick<SetupFields, 'repos' | 'ticked'>): ProbedRepo[] =>
   repos.filter(({ path }) => ticked.has(path));
+
+/** What the first screen shows while, and after, the box looks for repositories. */
+export function zeroStateMode({
+  probe,
+  repos,
+}: Pick<SetupFields, 'probe' | 'repos'>): 'scanning' | 'degraded' | 'list' | 'fresh' {
+  if (probe === 'pending') return 'scanning';
+  if (probe === 'failed') return 'degraded';
+  return repos.length > 0 ? 'list' : 'fresh';
+}
+
+export function describeRepoRow(
+  { path, branch, originUrl }: Pick<ProbedRepo, 'path' | 'branch' | 'originUrl'>,
+  home: string | null,
+): string {
+  const place = branch ? `⎇ ${branch}` : 'no branch';
+  return originUrl ? place : `${place} · ${homeRelativePath(path, home)} · no remote`;
+}
 
 export class WorkspaceSetup {
   readonly store = createStore<SetupFields>(() => ({

@@ -10,16 +10,17 @@ import { ListRow } from '../foundation/kit/layout.tsx';
 import { ScrollFrame } from '../foundation/kit/scroll-frame.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { countOf, formatAge } from '../rules/format.ts';
-import { describeRepoRow, zeroStateMode } from '../rules/new-session.ts';
 import type { DraftStart } from './draft-start.ts';
 import frame from './new-session-screen.module.css';
 import {
+  describeRepoRow,
   hasFailed,
   isSettled,
   type RowProgress,
   type SetupFields,
   tickedRepos,
   type WorkspaceSetup,
+  zeroStateMode,
 } from './workspace-setup.ts';
 import styles from './zero-state.module.css';
 
@@ -33,8 +34,8 @@ interface ZeroStateProps {
 export function ZeroState({ start, canName, onBrowse }: ZeroStateProps) {
   const { setup, startScratch } = start;
   const fields = useStoreOf(setup.store);
-  const { probe, repos, github } = fields;
-  const mode = zeroStateMode(probe === 'pending', probe === 'failed', repos);
+  const { repos, github } = fields;
+  const mode = zeroStateMode(fields);
   const isConnected = useStore(({ connectionState }) => connectionState.state === 'connected');
   // biome-ignore lint/correctness/useExhaustiveDependencies: what a broken line has kept from us is asked for again.
   useEffect(() => void setup.scan(), [setup, isConnected]);

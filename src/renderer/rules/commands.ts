@@ -61,7 +61,7 @@ export const backgroundBoxVisible = (token: SlashToken | null | undefined): bool
 export const backgroundRequested = (token: SlashToken | null | undefined, switchOn: boolean): boolean =>
   backgroundBoxVisible(token) && (switchOn || token!.alwaysBackground);
 
-export interface OverlaySegment {
+interface OverlaySegment {
   text: string;
   command: boolean;
 }

@@ -1,13 +1,14 @@
 /** How full a session's context is, and how long its prompt cache stays warm. */
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
+import { resolveActiveModel } from './models.ts';
 
 const MINUTE = 60_000;
 
 export const selectCacheTtlMs = (setting: string | null | undefined): number =>
   (setting === '1h' ? 60 : 5) * MINUTE;
 
-export type CacheAge = 'fresh' | 'aging' | 'stale';
+type CacheAge = 'fresh' | 'aging' | 'stale';
 
 export function classifyCacheAge(lastMessageAt: number, now: number, lifetimeMs: number): CacheAge {
   const elapsed = Math.max(0, now - lastMessageAt);
@@ -29,7 +30,6 @@ export function contextModelLabel(
   fallbackName: string,
 ): string {
   if (!measured) return fallbackName;
-  const { providerID, modelID } = measured;
-  const model = models?.find(({ providerID: provider, id }) => provider === providerID && id === modelID);
-  return `${model?.name || modelID}${basis === 'last-used' ? " (last reply's model)" : ''}`;
+  const name = resolveActiveModel(models, measured, null)?.name || measured.modelID;
+  return `${name}${basis === 'last-used' ? " (last reply's model)" : ''}`;
 }

@@ -1,6 +1,6 @@
 /** What the overseeing agent's records mean on its screens. The box may leave any field out. */
 import type { CtoState } from '../../shared/box-services.ts';
-import { isFiniteNum, isNonEmptyText, isObj, recordOf } from './values.ts';
+import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf } from './values.ts';
 
 type MaybeState = Partial<CtoState> | null | undefined;
 
@@ -42,8 +42,6 @@ export function statDisplay(stat: unknown): { text: string; ready: boolean } {
 
 export const cardHasContent = (card: unknown): boolean =>
   isObj(card) && [card.title, card.body].some(text => String(text ?? '') !== '');
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 const textsOf = (value: unknown): string[] => listOf(value).filter(item => typeof item === 'string');
 

@@ -57,7 +57,7 @@ export function mergeJobList(held: HeldJobs, list: DelegateJob[], now: number): 
   return keepSame(held, merged);
 }
 
-export type JobPatch = { kind: 'refetch' } | { kind: 'same' } | { kind: 'patched'; state: HeldJobs };
+type JobPatch = { kind: 'refetch' } | { kind: 'same' } | { kind: 'patched'; state: HeldJobs };
 
 /** An update brings progress only. What it can't tell, a new list has to: an unknown job, a new status. */
 export function patchJobFromEvent(held: HeldJobs, update: DelegateUpdate, now: number): JobPatch {

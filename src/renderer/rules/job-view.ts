@@ -1,14 +1,14 @@
 /** A background job's progress as texts. "box" is the box's clock: every time in a view was taken by it. */
 import type { DelegateJob, JobView } from '../../shared/box-services.ts';
-import { formatTimerDuration, formatTokens, formatUsdEstimate } from './format.ts';
+import { countOf, formatTimerDuration, formatTokens, formatUsdEstimate } from './format.ts';
 
 /** A running job that shows no progress for this long is called quiet. */
-export const QUIET_SHOW_MS = 3 * 60_000;
+const QUIET_SHOW_MS = 3 * 60_000;
 /** The time left is news only when it is short. */
-export const TIME_LEFT_SHOW_MS = 30 * 60_000;
-export const PLAN_GREW_WINDOW_MS = 2 * 60_000;
+const TIME_LEFT_SHOW_MS = 30 * 60_000;
+const PLAN_GREW_WINDOW_MS = 2 * 60_000;
 
-export const STEP_MARK = { done: '✓', current: '▸', pending: '○' } as const;
+const STEP_MARK = { done: '✓', current: '▸', pending: '○' } as const;
 
 export const boxNow = (pageNow: number, skew: number | undefined): number => pageNow + (skew ?? 0);
 
@@ -18,22 +18,22 @@ export const elapsedMs = (view: JobView, box: number): number | null =>
 export const isRunningView = (view: JobView): boolean =>
   view.endedAt == null && (view.state === 'working' || view.state === 'needs-decision');
 
-export function quietMs(view: JobView, box: number): number | null {
+function quietMs(view: JobView, box: number): number | null {
   if (!isRunningView(view) || view.lastProgressAt == null) return null;
   const quiet = box - view.lastProgressAt;
   return quiet >= QUIET_SHOW_MS ? quiet : null;
 }
 
-export function timeLeftMs(view: JobView, box: number): number | null {
+function timeLeftMs(view: JobView, box: number): number | null {
   if (!isRunningView(view) || view.ceilingAt == null) return null;
   const left = Math.max(0, view.ceilingAt - box);
   return left < TIME_LEFT_SHOW_MS ? left : null;
 }
 
-export const toolAgeMs = (view: JobView, box: number): number | null =>
+const toolAgeMs = (view: JobView, box: number): number | null =>
   view.live ? Math.max(0, box - view.live.startedAt) : null;
 
-export function planGrewActive(view: JobView, box: number): boolean {
+function planGrewActive(view: JobView, box: number): boolean {
   const grewAt = view.steps?.grewAt;
   return grewAt != null && box >= grewAt && box - grewAt < PLAN_GREW_WINDOW_MS;
 }
@@ -49,7 +49,7 @@ export function plainLine(value: unknown, max = 120): string {
 export const stepsChip = (view: JobView | null | undefined): string | null =>
   view?.steps && view.steps.total > 0 ? `${view.steps.done}/${view.steps.total}` : null;
 
-export function stepsChipTitle(view: JobView, box: number): string {
+function stepsChipTitle(view: JobView, box: number): string {
   if (!view.steps) return '';
   const { done, total, current } = view.steps;
   const now = plainLine(current);
@@ -64,20 +64,20 @@ export function barFraction({ steps, bar }: JobView): number | null {
   return Number.isFinite(fraction) ? Math.min(1, Math.max(0, fraction)) : 0;
 }
 
-export const timeLeftLabel = (ms: number): string => `time left ${formatTimerDuration(ms)}`;
+const timeLeftLabel = (ms: number): string => `time left ${formatTimerDuration(ms)}`;
 
 export const quietLabel = (ms: number): string => `Quiet for ${Math.max(3, Math.floor(ms / 60_000))} min`;
 
 export const relativeAgo = (ms: number): string =>
   Number.isFinite(ms) && ms >= 10_000 ? `${formatTimerDuration(ms)} ago` : 'just now';
 
-export function filesLabel(files: JobView['files']): string | null {
+function filesLabel(files: JobView['files']): string | null {
   if (!files) return null;
   if (files.changed == null) return 'Files changed: unknown';
-  return `${files.changed} ${files.changed === 1 ? 'file' : 'files'} changed`;
+  return `${countOf(files.changed, 'file')} changed`;
 }
 
-export function usageLabel(usage: JobView['usage']): string | null {
+function usageLabel(usage: JobView['usage']): string | null {
   if (!usage) return null;
   const cost = formatUsdEstimate(usage.costUsd);
   return formatTokens(usage.tokens) + (cost ? ` · ${cost}${usage.costPartial ? '+' : ''}` : '');

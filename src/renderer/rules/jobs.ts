@@ -1,13 +1,14 @@
 /** Background jobs as the chat that started them shows them, until their result stands in its transcript. */
 import type { DelegateJob } from '../../shared/box-services.ts';
 import type { BackgroundResultPart, Message } from '../../shared/transcript.ts';
+import { keepSame } from './keep-same.ts';
 import { isBackgroundResultPart, partsOf } from './parts.ts';
 import { describeError } from './values.ts';
 
 /** The statuses of a job that goes on. */
-export const LIVE: readonly string[] = ['running', 'paused'];
+const LIVE: readonly string[] = ['running', 'paused'];
 
-export const failedBeforeStart = (job: DelegateJob): boolean =>
+const failedBeforeStart = (job: DelegateJob): boolean =>
   job.status === 'failed' &&
   (job.launchState === 'creating' ||
     job.launchState === 'submitting' ||
@@ -23,7 +24,7 @@ export const isCardCandidate = (job: DelegateJob, sessionId: string): boolean =>
   belongsTo(job, sessionId) && (LIVE.includes(job.status) || awaitsDelivery(job) || failedBeforeStart(job));
 
 /** What the transcript holds results of already. */
-export interface FinishedKeys {
+interface FinishedKeys {
   jobIds: Set<string>;
   childIds: Set<string>;
 }
@@ -76,15 +77,6 @@ export const deriveBackgroundCards = (
     .sort((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0))
     .flatMap(cardOf);
 
-function sameFields(a: object, b: object): boolean {
-  const fields = Object.entries(a);
-  const other = new Map(Object.entries(b));
-  return fields.length === other.size && fields.every(([key, value]) => other.get(key) === value);
-}
-
-export const sameBackgroundCards = (a: BackgroundCard[], b: BackgroundCard[]): boolean =>
-  a.length === b.length && a.every((card, i) => sameFields(card, b[i]!));
-
 /** By the id of the message that the cards stand under. */
 export type CardAnchors = Map<string, BackgroundCard[]>;
 
@@ -101,14 +93,11 @@ export function anchorBackgroundCards(
       rows[0];
     if (row) anchors.set(row.info.id, [...(anchors.get(row.info.id) ?? []), card]);
   }
-  for (const [id, list] of anchors) {
-    const held = previous?.get(id);
-    if (held && sameBackgroundCards(held, list)) anchors.set(id, held);
-  }
+  for (const [id, list] of anchors) anchors.set(id, keepSame(previous?.get(id), list));
   return anchors;
 }
 
-export type OpenJobResult = { ok: true } | { ok: false; error: string };
+type OpenJobResult = { ok: true } | { ok: false; error: string };
 
 const OPEN_FAILED = "Couldn't open the session";
 

@@ -3,7 +3,7 @@ type Fields = Record<string, unknown>;
 const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
 
 /** Most of what the box repeats hasn't changed, so this makes no objects on the way. */
-function isEqual(a: unknown, b: unknown): boolean {
+export function isEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (!isRecord(a) || !isRecord(b) || Array.isArray(a) !== Array.isArray(b)) return false;
   const keys = Object.keys(a);
@@ -24,9 +24,13 @@ export function keepSame<T>(held: unknown, next: T): T {
   return (Array.isArray(next) ? kept.map(entry => entry[1]) : Object.fromEntries(kept)) as T;
 }
 
+/** Whether two lists hold the very same entries. */
+export const sameItems = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && a.every((item, index) => item === b[index]);
+
 /** The same for a list whose entries move about: each is compared with the held one of its own key. */
 export function keepSameByKey<T>(held: T[], next: T[], keyOf: (entry: T) => unknown): T[] {
   const byKey = new Map(held.map(entry => [keyOf(entry), entry]));
   const kept = next.map(entry => keepSame(byKey.get(keyOf(entry)), entry));
-  return kept.length === held.length && kept.every((entry, index) => entry === held[index]) ? held : kept;
+  return sameItems(held, kept) ? held : kept;
 }

@@ -1,5 +1,6 @@
 /** What an assistant message's row is laid out in, and when two layouts draw the same. */
 import type { Message, Part, RunSummary } from '../../shared/transcript.ts';
+import { sameItems } from './keep-same.ts';
 import { isRenderableMessage } from './parts.ts';
 
 /** What a group of tool calls says of itself in one line. */
@@ -36,15 +37,14 @@ export const sameGroup = (a: ToolGroup, b: ToolGroup): boolean =>
   a.id === b.id &&
   Boolean(a.fallback) === Boolean(b.fallback) &&
   sameView(a.view, b.view) &&
-  a.items.length === b.items.length &&
-  a.items.every((item, index) => item === b.items[index]);
+  sameItems(a.items, b.items);
 
 export function sameBlock(a: LayoutBlock, b: LayoutBlock): boolean {
   if (a.kind === 'part') return b.kind === 'part' && a.part === b.part;
   return b.kind === 'tools' && sameGroup(a.group, b.group);
 }
 
-export interface RowFacts {
+interface RowFacts {
   blocks?: LayoutBlock[];
   hasMedia: boolean;
   hasWidget: boolean;

@@ -36,8 +36,7 @@ export function modelFromChoice(
 export const shouldClearMissingModel = (models: Models, selection: ModelRef | null | undefined): boolean =>
   Boolean(models?.length && selection && !models.some(isModel(selection)));
 
-export const isDeprecated = (model: ProviderModel | null | undefined): boolean =>
-  model?.status === 'deprecated';
+const isDeprecated = (model: ProviderModel | null | undefined): boolean => model?.status === 'deprecated';
 
 /** The names in a list, or those that a record marks true. */
 export function readModalities(value: unknown): string[] {

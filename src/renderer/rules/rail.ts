@@ -85,10 +85,6 @@ export function windowsInRailOrder(project: Project): ProjectWindow[] {
 export const flatSessions = (projects: Project[]): SessionPlace[] =>
   projects.flatMap(project => windowsInRailOrder(project).map(window => ({ project, window })));
 
-/** Whether the window is a background job: jobs are held by their chat session's id. */
-export const isJobRow = (jobs: Record<string, unknown>, sessionId: string | null | undefined): boolean =>
-  Boolean(sessionId && jobs[sessionId]);
-
 /** A conversation that a provider's limit stopped shows so, unless it also waits for the user. */
 export const shouldShowStoppedMarker = (stopped: boolean, attentionDot: boolean): boolean =>
   stopped && !attentionDot;

@@ -7,9 +7,9 @@ import { acceptsModality } from './models.ts';
 import { isFiniteNum, isNonEmptyText } from './values.ts';
 
 /** Turns over which the saving of a cheaper model is counted. */
-export const ROUTING_REWARM_HORIZON_TURNS = 10;
+const ROUTING_REWARM_HORIZON_TURNS = 10;
 /** How heavily warming a new prompt cache weighs against it. */
-export const ROUTING_REWARM_BETA = 1;
+const ROUTING_REWARM_BETA = 1;
 /** A model among so many of the best keeps its place. */
 const RETAINED_TOP = 3;
 
@@ -23,7 +23,7 @@ export const BOUNDARY = {
   USER: 'user-requested',
 } as const;
 
-export type Boundary = (typeof BOUNDARY)[keyof typeof BOUNDARY];
+type Boundary = (typeof BOUNDARY)[keyof typeof BOUNDARY];
 
 /** Stands after the router's own reason. */
 const BOUNDARY_PHRASE: Record<Boundary, string> = {
@@ -52,7 +52,7 @@ export interface TurnConditions {
   userRequested?: boolean;
 }
 
-export interface BoundaryCrossing {
+interface BoundaryCrossing {
   crossed: boolean;
   boundary: Boundary | null;
   /** The context still fits the incumbent, and it takes what is attached. */
@@ -89,12 +89,12 @@ export function endpointKey(model: Endpoint | null | undefined): string {
   return model?.providerID && id ? `${model.providerID}/${id}` : '';
 }
 
-export function incumbentIndex(incumbent: Endpoint | null | undefined, ranked: readonly Endpoint[]): number {
+function incumbentIndex(incumbent: Endpoint | null | undefined, ranked: readonly Endpoint[]): number {
   const key = endpointKey(incumbent);
   return key ? ranked.findIndex(model => endpointKey(model) === key) : -1;
 }
 
-export interface SwitchQuestion {
+interface SwitchQuestion {
   incumbent?: Endpoint | null;
   /** Best first. */
   ranked?: readonly Endpoint[];
@@ -109,7 +109,7 @@ export interface SwitchQuestion {
   freeSwitch?: boolean;
 }
 
-export interface SwitchVerdict {
+interface SwitchVerdict {
   switch: boolean;
   why:
     | 'incumbent-ineligible'

@@ -1,7 +1,7 @@
 /** Which window shows a chat session. */
 import type { Project } from '../../shared/workspace.ts';
 
-export interface SessionOwner {
+interface SessionOwner {
   tmuxSession: string;
   windowIndex: number;
   cwd: string;

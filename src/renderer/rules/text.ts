@@ -2,11 +2,11 @@
 import type { ToolState } from '../../shared/transcript.ts';
 import { isNonEmptyText } from './values.ts';
 
-export const QUOTE_MAX = 240;
-export const QUOTE_HEAD = 140;
-export const QUOTE_TAIL = 80;
+const QUOTE_MAX = 240;
+const QUOTE_HEAD = 140;
+const QUOTE_TAIL = 80;
 
-export const truncateMiddle = (text: string, max: number, head: number, tail: number): string =>
+const truncateMiddle = (text: string, max: number, head: number, tail: number): string =>
   text.length <= max ? text : `${text.slice(0, head).trimEnd()} … ${text.slice(-tail).trimStart()}`;
 
 /** A markdown quote of what was selected, or null when that was only white space. */
@@ -33,17 +33,17 @@ export function resolveToolOutput(state: ToolState | null | undefined): string {
 }
 
 /** A stretch of text that runs over several pieces, such as a row's text nodes. */
-export interface HighlightRange {
+interface HighlightRange {
   startNode: number;
   startOffset: number;
   endNode: number;
   endOffset: number;
 }
 
-export const offsetAtNode = (lengths: readonly number[], node: number): number =>
+const offsetAtNode = (lengths: readonly number[], node: number): number =>
   lengths.slice(0, node).reduce((sum, length) => sum + length, 0);
 
-export function nodeForOffset(lengths: readonly number[], offset: number): number {
+function nodeForOffset(lengths: readonly number[], offset: number): number {
   let end = 0;
   const node = lengths.findIndex(length => {
     end += length;

@@ -1,17 +1,16 @@
 /** The agent's todo list: which one to show, how much of it, and how far it has come. */
 import type { TodoItem } from '../../shared/transcript.ts';
 
-export type TodoStatus = 'in_progress' | 'pending' | 'completed' | 'cancelled';
+type TodoStatus = 'in_progress' | 'pending' | 'completed' | 'cancelled';
 
-export const VISIBLE_TODOS_CAP = 5;
+const VISIBLE_TODOS_CAP = 5;
 
 export function todoStatusOf(todo: TodoItem): TodoStatus {
   const status = String(todo.status ?? '').toLowerCase();
   return status === 'in_progress' || status === 'completed' || status === 'cancelled' ? status : 'pending';
 }
 
-export const isTerminalTodo = (todo: TodoItem): boolean =>
-  ['completed', 'cancelled'].includes(todoStatusOf(todo));
+const isTerminalTodo = (todo: TodoItem): boolean => ['completed', 'cancelled'].includes(todoStatusOf(todo));
 
 export const allTodosTerminal = (todos: TodoItem[]): boolean =>
   todos.length > 0 && todos.every(isTerminalTodo);
@@ -26,7 +25,7 @@ export function selectActiveTodos(
   return !dismissed && todos?.length ? todos : null;
 }
 
-export interface VisibleTodos {
+interface VisibleTodos {
   visible: TodoItem[];
   hiddenPending: number;
   hiddenDone: number;
@@ -47,7 +46,7 @@ export function formatHiddenTodosSummary(hiddenPending: number, hiddenDone: numb
   return shown.length ? `+ ${shown.join(' & ')}` : null;
 }
 
-export interface TodoProgress {
+interface TodoProgress {
   total: number;
   /** Completed or cancelled. */
   settled: number;

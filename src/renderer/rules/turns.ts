@@ -1,6 +1,6 @@
 /** What stands under a turn: how long it takes or took, what it cost in tokens, and which verb goes with it. */
 import type { ProgressRecord } from '../../shared/box-services.ts';
-import type { Message } from '../../shared/transcript.ts';
+import type { Message, MessageInfo } from '../../shared/transcript.ts';
 import { formatTokens } from './format.ts';
 import { isBackgroundResultMessage } from './parts.ts';
 import { isFiniteNum } from './values.ts';
@@ -30,6 +30,10 @@ export function verbIndexFor(messageId: string): number {
 export const presentVerbFor = (messageId: string): string => VERBS[verbIndexFor(messageId)]![0];
 export const pastVerbFor = (messageId: string): string => VERBS[verbIndexFor(messageId)]![1];
 
+/** What the agent has written and thought in these messages. */
+export const tokensSpent = (messages: readonly MessageInfo[]): number =>
+  messages.reduce((sum, { tokens }) => sum + (tokens?.output ?? 0) + (tokens?.reasoning ?? 0), 0);
+
 /** The turn that the agent works on, or its last one. */
 export interface LiveTurn {
   startedAt: number;
@@ -47,10 +51,9 @@ export function computeLiveTurn(messages: Message[] | null | undefined): LiveTur
   const head = messages[headAt]!.info;
   const startedAt = [answers[0], head].map(info => info?.time?.created).find(isFiniteNum);
   if (startedAt === undefined) return null;
-  const spent = answers.map(({ tokens }) => (tokens?.output ?? 0) + (tokens?.reasoning ?? 0));
   return {
     startedAt,
-    tokens: spent.reduce((sum, count) => sum + count, 0),
+    tokens: tokensSpent(answers),
     verbSeedId: (answers[0] ?? head).id,
   };
 }

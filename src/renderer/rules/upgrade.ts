@@ -14,9 +14,9 @@ export const UPGRADE_POLL_MS = 1000;
 /** Where the latest desktop app is to be had. */
 export const DESKTOP_DOWNLOAD_URL = 'https://brelo.dev/download';
 
-export const STATES: readonly UpgradeState[] = ['idle', 'running', 'failed', 'completed', 'rolled_back'];
+const STATES: readonly UpgradeState[] = ['idle', 'running', 'failed', 'completed', 'rolled_back'];
 
-export const STEP_STATUSES: readonly UpgradeStep['status'][] = ['pending', 'running', 'done', 'failed'];
+const STEP_STATUSES: readonly UpgradeStep['status'][] = ['pending', 'running', 'done', 'failed'];
 
 const STEP_LABELS = new Map([
   ['preflight', 'Check disk space'],
@@ -27,9 +27,9 @@ const STEP_LABELS = new Map([
   ['cutover', 'Switch over'],
 ]);
 
-export const STEP_IDS: readonly string[] = [...STEP_LABELS.keys()];
+const STEP_IDS: readonly string[] = [...STEP_LABELS.keys()];
 
-export const defaultStepLabel = (id: string): string => STEP_LABELS.get(id) ?? id;
+const defaultStepLabel = (id: string): string => STEP_LABELS.get(id) ?? id;
 
 const oneOf = <T>(known: readonly T[], value: unknown): T | undefined => known.find(item => item === value);
 
@@ -105,7 +105,7 @@ export const initialGateState: GateState = {
   rollback: IDLE,
 };
 
-export type GateAction =
+type GateAction =
   | { type: 'status'; status: UpgradeStatus | null }
   | { type: 'upgradeModeSeen' }
   | { type: 'actionStarted'; action: UpgradeAction }

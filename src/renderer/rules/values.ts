@@ -6,6 +6,13 @@ export const isObj = (value: unknown): value is Record<string, unknown> =>
 /** The record, or an empty one for anything else. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isObj(value) ? value : {});
 
+/** The list, or an empty one for anything else. */
+export function listOf<T>(value: readonly T[] | null | undefined): T[];
+export function listOf(value: unknown): unknown[];
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 export const isFiniteNum = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value);
 
@@ -14,6 +21,10 @@ export const numOrNull = (value: unknown): number | null => (isFiniteNum(value) 
 /** The text as it is, unless it is blank. */
 export const strOrNull = (value: unknown): string | null =>
   typeof value === 'string' && value.trim() !== '' ? value : null;
+
+/** The text, even an empty one, or the fallback for anything else. */
+export const textIn = (value: unknown, fallback = ''): string =>
+  typeof value === 'string' ? value : fallback;
 
 export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 

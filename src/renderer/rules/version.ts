@@ -1,11 +1,11 @@
 /** Whether the desktop app and the box can work together. What follows the first hyphen plays no part. */
 
-export interface CompatibilityMatrix {
+interface CompatibilityMatrix {
   supportedMajor: number;
 }
 
 /** The one major version on which app and box work together. */
-export const DEFAULT_COMPATIBILITY_MATRIX: Readonly<CompatibilityMatrix> = Object.freeze({
+const DEFAULT_COMPATIBILITY_MATRIX: Readonly<CompatibilityMatrix> = Object.freeze({
   supportedMajor: 1,
 });
 
@@ -36,11 +36,11 @@ export function compareVersions(a: unknown, b: unknown): -1 | 0 | 1 {
   return left[at]! < right[at]! ? -1 : 1;
 }
 
-export const isClientTooOld = (clientVersion: unknown, minClient: unknown): boolean =>
+const isClientTooOld = (clientVersion: unknown, minClient: unknown): boolean =>
   compareVersions(clientVersion, minClient) === -1;
 
 /** Only the head has to be readable: "1.x" has major 1. */
-export function majorOf(version: unknown): number {
+function majorOf(version: unknown): number {
   const head = releaseOf(version).split('.', 1)[0]!;
   return isDigits(head) ? Number(head) : 0;
 }

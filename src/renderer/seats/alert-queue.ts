@@ -8,9 +8,9 @@ import type { UsageAlert, UsageAlertFrame, UsageAlertsList } from '../../shared/
 export const ALERT_BUFFER_CAP = 200;
 
 /** "hydrate": what is held can't be trusted any more, so the list has to be read again. */
-export type AlertVerdict = 'hydrate' | 'none';
+type AlertVerdict = 'hydrate' | 'none';
 
-export interface AlertQueue {
+interface AlertQueue {
   /** Before each reading of the list. The answer goes with the returned number to `applySnapshot`. */
   startHydration(): number;
   applySnapshot(list: UsageAlertsList, epoch: number): AlertVerdict;

@@ -94,7 +94,7 @@ test('a failed reading is tried again after 1, 2, 5 and then every 30 seconds, a
   const { unmount } = watch();
   await settle(70_000);
   expect(asked).toEqual([0, 1, 3, 8, 38, 68]);
-  emit('onStreamEvent', { sub: 'resync', sessionId: '', payload: {} });
+  emit('onSyncDelta', { resync: true });
   expect(asked.at(-1)).toBe(70);
   unmount();
   await settle(100_000);

@@ -7,7 +7,7 @@ import { boxApi } from '../foundation/api.ts';
 import { nowMs } from '../foundation/clock.ts';
 import type { ToastAction } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { type Stops, useSubscriptions } from '../foundation/subscriptions.ts';
+import { onLineBack, type Stops, useSubscriptions } from '../foundation/subscriptions.ts';
 import { isUnknownChannelError } from '../rules/connection.ts';
 import { formatResetAt, formatWindowReset } from '../rules/usage-windows.ts';
 import { messageOf } from '../rules/values.ts';
@@ -73,7 +73,7 @@ function showAlert(alert: UsageAlert, { activeSessionId, openResumeModal }: Aler
 
 /** Calls `show` once for each alert, and takes its toast away when the box retires it. */
 function watchAlerts(api: InstalledApi, show: (alert: UsageAlert) => void): Stops {
-  const { usageAlerts, onUsageAlert, onStreamEvent } = api;
+  const { usageAlerts, onUsageAlert } = api;
   if (!usageAlerts || !onUsageAlert) return [];
 
   const queue = createAlertQueue();
@@ -127,9 +127,7 @@ function watchAlerts(api: InstalledApi, show: (alert: UsageAlert) => void): Stop
       if (queue.applyFrame(frame) === 'hydrate') void hydrate();
       else sync();
     }),
-    onStreamEvent?.(({ sub }) => {
-      if (sub === 'resync') void hydrate();
-    }),
+    onLineBack(api, () => void hydrate()),
     () => {
       stopped = true;
       clearTimeout(retry);

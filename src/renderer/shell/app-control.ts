@@ -1,22 +1,20 @@
 import type { ModelRef } from '../../shared/config.ts';
-import { recordOf } from '../rules/values.ts';
+import { recordOf, textIn } from '../rules/values.ts';
 
 export interface AppControlHandlers {
   switchModel?: (target: ModelRef & { sessionId: string }) => void;
   renameSession?: (renamed: { sessionId?: string; name: string }) => void;
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 /** The box steers the desktop: an agent switches its model, or a session has got a new name. */
 export function dispatchAppControl(payload: unknown, handlers: AppControlHandlers): void {
   const { action, ...fields } = recordOf(payload);
-  const sessionId = text(fields.sessionId);
+  const sessionId = textIn(fields.sessionId);
   if (action === 'switch-model') {
-    const providerID = text(fields.providerID);
-    const modelID = text(fields.modelID);
+    const providerID = textIn(fields.providerID);
+    const modelID = textIn(fields.modelID);
     if (sessionId && providerID && modelID) handlers.switchModel?.({ sessionId, providerID, modelID });
   } else if (action === 'rename-session') {
-    handlers.renameSession?.({ sessionId: sessionId || undefined, name: text(fields.name) });
+    handlers.renameSession?.({ sessionId: sessionId || undefined, name: textIn(fields.name) });
   }
 }

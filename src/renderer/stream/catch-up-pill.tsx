@@ -9,7 +9,7 @@ const PILLS = {
   error: { label: "Couldn't load the latest steps", tone: 'error', action: 'retry' },
 } as const;
 
-export const describeCatchUpPill = ({ state }: { state: PillState }) => PILLS[state];
+const describeCatchUpPill = ({ state }: { state: PillState }) => PILLS[state];
 
 interface CatchUpPillProps {
   state: PillState;

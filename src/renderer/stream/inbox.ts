@@ -8,13 +8,13 @@ import { isFiniteNum, isNonEmptyText, isObj, recordOf } from '../rules/values.ts
 /** Epochs that another one has followed, in whichever session: what they say is over. */
 const retiredEpochs = new Set<string>();
 
-export function parseInboxSnapshot(raw: unknown): InboxSnapshot | null {
+function parseInboxSnapshot(raw: unknown): InboxSnapshot | null {
   const { epoch, rev, items } = recordOf(raw);
   if (!isNonEmptyText(epoch) || !isFiniteNum(rev) || !Array.isArray(items)) return null;
   return { epoch, rev, items: items.filter(item => isObj(item) && typeof item.id === 'string') };
 }
 
-export function acceptInbox(
+function acceptInbox(
   shown: InboxSnapshot | null,
   incoming: InboxSnapshot | null,
   retired: Set<string> = retiredEpochs,

@@ -1,7 +1,7 @@
 /** How long a session's first text takes from its frame to the transcript. Only the demo listens. */
 
 /** "interpreted": text that arrived in its frame; "raw": a changed message that has to be fetched. */
-export type LatencyPath = 'interpreted' | 'raw';
+type LatencyPath = 'interpreted' | 'raw';
 
 const started: Record<LatencyPath, Map<string, number>> = { interpreted: new Map(), raw: new Map() };
 const last: Record<LatencyPath, number | null> = { interpreted: null, raw: null };

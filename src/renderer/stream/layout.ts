@@ -1,6 +1,7 @@
 /** Lays a transcript out: which parts and which groups of tool calls the rows of the agent's messages draw. */
 import type { Message, Part, RunView } from '../../shared/transcript.ts';
 import { runViewsOf } from '../foundation/run-map.ts';
+import { sameItems } from '../rules/keep-same.ts';
 import {
   FALLBACK_VIEW,
   type GroupSummary,
@@ -65,11 +66,8 @@ function keepBlocks(held: LayoutBlock[] | undefined, blocks: LayoutBlock[]): Lay
     const before = held[index];
     return before && sameBlock(before, block) ? before : block;
   });
-  return kept.length === held.length && kept.every((block, index) => block === held[index]) ? held : kept;
+  return sameItems(held, kept) ? held : kept;
 }
-
-const sameItems = (a: unknown[], b: unknown[]): boolean =>
-  a.length === b.length && a.every((item, index) => item === b[index]);
 
 /**
  * A piece of streamed text changes one message of thousands. So each layout begins at the last place before the

@@ -7,7 +7,7 @@ import type {
   QuestionRequest,
 } from '../../shared/chat.ts';
 import type { TodoItem, TruncationInfo } from '../../shared/transcript.ts';
-import { isNonEmptyText, isObj, numOrNull, recordOf } from '../rules/values.ts';
+import { isNonEmptyText, isObj, numOrNull, recordOf, textIn } from '../rules/values.ts';
 
 export interface StepTokens {
   input: number;
@@ -83,8 +83,6 @@ export const noLiveFields = (): LiveFields => ({
 
 type Frame = Record<string, unknown>;
 
-export const textIn = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 /** Cards know a question by the tool call that asks it, replies by the box's own id. */
 export const hydrateQuestion = (request: QuestionRequest): QuestionRequest => ({
   ...request,
@@ -93,7 +91,7 @@ export const hydrateQuestion = (request: QuestionRequest): QuestionRequest => ({
 });
 
 /** Null for a step that counted nothing. */
-export function stepTokensFromFrame(frame: Frame): StepTokens | null {
+function stepTokensFromFrame(frame: Frame): StepTokens | null {
   const tokens = recordOf(frame.tokens);
   const cache = recordOf(tokens.cache);
   const count = (value: unknown) => numOrNull(value) ?? 0;

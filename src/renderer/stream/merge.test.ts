@@ -34,6 +34,7 @@ interface Case {
   gives: string;
   /** Fetched alone, later, and landed already. */
   landed?: string;
+  keepsEarlier?: boolean;
   early?: [part: string, text: string];
   torn?: string;
 }
@@ -70,6 +71,16 @@ test.each<[name: string, of: Case]>([
     { before: 'u1:x a2:y', fetched: 'u1:x', held: 'u1:x a2:y', gives: 'u1:x' },
   ],
   [
+    'what has left the newest messages stays for its reader, and so does a turn that was fetched in part',
+    {
+      before: 'u1:x a2:y u3:z',
+      fetched: 'a2:cut u3:z u4:x',
+      held: 'u1:x a2:y u3:z',
+      keepsEarlier: true,
+      gives: 'u1:x a2:y u3:z u4:x',
+    },
+  ],
+  [
     'a prompt that was sent meanwhile stays',
     { before: 'u1:x', fetched: 'u1:x', held: 'u1:x u2:*y', gives: 'u1:x u2:y' },
   ],
@@ -82,11 +93,15 @@ test.each<[name: string, of: Case]>([
       gives: 'u1:x u2:/go',
     },
   ],
-])('a list lands: %s', (_, { before, fetched, held, gives, landed, early, torn }) => {
+])('a list lands: %s', (_, { before, fetched, held, gives, landed, early, torn, keepsEarlier }) => {
   const merged = mergeList(
     parse(held),
     { value: parse(fetched), number: 1, before: parse(before) },
-    { landed: new Map(landed ? [[landed, 2]] : []), early: new Map(early ? [early] : []) },
+    {
+      landed: new Map(landed ? [[landed, 2]] : []),
+      early: new Map(early ? [early] : []),
+      keepsEarlier,
+    },
   );
   expect(print(merged.messages)).toBe(gives);
   expect(merged.torn.join()).toBe(torn ?? '');

@@ -2,7 +2,7 @@
 import type { PromptAttachment } from '../../shared/chat.ts';
 import type { Message, Part } from '../../shared/transcript.ts';
 import { isOptimisticUserId } from '../rules/entry-motion.ts';
-import { keepSame } from '../rules/keep-same.ts';
+import { keepSame, sameItems } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
 
 const places = new WeakMap<Message[], ReadonlyMap<string, number>>();
@@ -26,7 +26,7 @@ function replaceAt(messages: Message[], place: number, message: Message): Messag
   return next;
 }
 
-export interface BufferedDelta {
+interface BufferedDelta {
   messageID: string;
   /** The part's text that grows: "text" for what the agent writes and thinks. */
   field: string;
@@ -119,11 +119,13 @@ const textOf = (part: Part | undefined): string =>
   part && 'text' in part && typeof part.text === 'string' ? part.text : '';
 
 /** What happened beside a fetch. */
-export interface Meanwhile {
+interface Meanwhile {
   /** By message id: the latest-asked fetch of the message alone that has landed. */
   landed: ReadonlyMap<string, number>;
   /** By part id: text that came before its part. */
   early: ReadonlyMap<string, string>;
+  /** Somebody reads what lies before the newest messages, which are all that was fetched. */
+  keepsEarlier?: boolean;
 }
 
 export interface Merged {
@@ -144,13 +146,13 @@ function adopt(
   early: Meanwhile['early'],
 ): { message: Message; torn: boolean } {
   if (held === before && early.size === 0) return { message: keepSame(held, fetched), torn: false };
-  const textIn = (message: Message | undefined, id: string) =>
+  const heldText = (message: Message | undefined, id: string) =>
     textOf(message && partsOf(message).find(part => part.id === id));
   let torn = false;
   const parts = partsOf(fetched).map(part => {
     const text = textOf(part);
-    const then = textIn(before, part.id);
-    const now = textIn(held, part.id) || (early.get(part.id) ?? '');
+    const then = heldText(before, part.id);
+    const now = heldText(held, part.id) || (early.get(part.id) ?? '');
     if (now === text || now === then) return part;
     if (now.startsWith(text) && text.startsWith(then)) return { ...part, text: now } as Part;
     torn ||= !text.endsWith(now.startsWith(then) ? now.slice(then.length) : now);
@@ -162,7 +164,7 @@ function adopt(
 export function mergeList(
   held: Message[] | null,
   { value, number, before }: Fetched<Message[]>,
-  { landed, early }: Meanwhile,
+  { landed, early, keepsEarlier = false }: Meanwhile,
 ): Merged {
   const torn: string[] = [];
   const isNewer = ({ info }: Message) => (landed.get(info.id) ?? 0) > number;
@@ -176,15 +178,18 @@ export function mergeList(
   });
   if (!held) return { messages, torn };
 
-  const later = held.filter(({ info }) => !findMessage(value, info.id));
+  // From a prompt on: of a turn whose beginning wasn't fetched, the box doesn't know how long it took.
+  const prompt = keepsEarlier ? value.findIndex(({ info }) => info.role === 'user') : -1;
+  const earlier = placesOf(held).get(value[prompt]?.info.id ?? '') ?? 0;
+  if (earlier > 0) messages = [...held.slice(0, earlier), ...messages.slice(prompt)];
+  const later = held.slice(earlier).filter(({ info }) => !findMessage(value, info.id));
   for (const message of later.filter(isNewer)) messages = insertByTime(messages, message);
   let rows = later.filter(({ info }) => info.optimistic && !findMessage(before, info.id));
   for (const message of value) {
     if (!findMessage(held, message.info.id)) rows = reconcileOptimisticUser(rows, message);
   }
   messages = [...messages, ...rows];
-  const changed = messages.length !== held.length || messages.some((message, i) => message !== held[i]);
-  return { messages: changed ? messages : held, torn };
+  return { messages: sameItems(held, messages) ? held : messages, torn };
 }
 
 export function mergeMessage(

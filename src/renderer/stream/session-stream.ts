@@ -16,17 +16,10 @@ import { ingestRunFrame, type ToolRunsFrame } from '../foundation/run-map.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { TURN_SETTLE_MS } from '../rules/constants.ts';
 import { authProviderSeatId } from '../rules/seats.ts';
-import { isNonEmptyText, isObj, messageOf, recordOf } from '../rules/values.ts';
+import { isNonEmptyText, isObj, messageOf, recordOf, textIn } from '../rules/values.ts';
 import { createInboxTracker, type InboxTracker } from './inbox.ts';
 import { markFirstToken, markRendered } from './latency.ts';
-import {
-  changeBy,
-  compactionAfter,
-  hydrateQuestion,
-  type LiveFields,
-  noLiveFields,
-  textIn,
-} from './live-fields.ts';
+import { changeBy, compactionAfter, hydrateQuestion, type LiveFields, noLiveFields } from './live-fields.ts';
 import type { TranscriptState } from './transcript.ts';
 
 /** How long it shows that a compaction is over, and that the box saved context by itself. */

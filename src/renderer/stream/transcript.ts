@@ -16,7 +16,6 @@ import { type EntryMotionState, markReconciledFromOptimistic } from '../rules/en
 import { keepSameByKey } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
 import { collectChildSessionIds } from '../rules/subagents.ts';
-import { fetchTranscriptWithRetry } from '../rules/transcript-fetch.ts';
 import {
   type Asked,
   type Fetched,
@@ -27,6 +26,7 @@ import {
   mergeMessage,
   reconcileOptimisticUser,
 } from './merge.ts';
+import { fetchTranscriptWithRetry } from './transcript-fetch.ts';
 
 /** Changes that follow each other this closely cause one fetch, after the last. */
 const QUIET_MS = 300;
@@ -35,7 +35,7 @@ const SPLICE_MAX_WAIT_MS = 250;
 
 const LOAD_FAILED = "Couldn't load the transcript. Check your connection and try again.";
 
-export interface TranscriptFields {
+interface TranscriptFields {
   /** Null until the first load. */
   messages: Message[] | null;
   /** Everything is loaded, not only the newest messages. */
@@ -78,6 +78,8 @@ export class TranscriptState {
   readonly childSessionIds = new Set<string>();
   /** Something changed while the panel was hidden. */
   refetchOwedWhileInactive = false;
+  /** The reader is not at the tail: what they read mustn't go because newer messages have come. */
+  readsEarlier = false;
   /** Prompts that the box may not have yet. */
   sendsUnderWay = 0;
 
@@ -312,7 +314,8 @@ export class TranscriptState {
     const { number, value } = fetched;
     this.noteChildren(value);
     if (number < this.landedList) return;
-    this.take(mergeList(this.messages, fetched, { landed: this.landedMessages, early: this.early }), value);
+    const { landedMessages: landed, early, readsEarlier: keepsEarlier } = this;
+    this.take(mergeList(this.messages, fetched, { landed, early, keepsEarlier }), value);
     this.landedList = number;
     for (const [id, own] of this.landedMessages) if (own < number) this.landedMessages.delete(id);
     this.store.setState({ loadedAll: isWhole, transcriptLoadError: null });

@@ -1,7 +1,7 @@
 /** What can be updated from here: the app, the box, and each tool on it. */
 import type { ServerUpdateCheck, ServerUpdateProgress, UpdateTarget } from '../../shared/box-services.ts';
 import type { DesktopUpdateCheck } from '../../shared/bridge.ts';
-import { isFiniteNum, isObj } from '../rules/values.ts';
+import { isFiniteNum, isObj, listOf } from '../rules/values.ts';
 
 export const DESKTOP_FIXED = { label: 'Brelo Desktop', disruption: 'app-restart' } as const;
 export const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;
@@ -14,7 +14,7 @@ export const actionableTargets = (targets: readonly UpdateTarget[]): UpdateTarge
   targets.filter(target => target.available && !target.manual);
 
 const recordsIn = <T extends object>(list: T[] | undefined): T[] =>
-  Array.isArray(list) ? list.filter(isObj as (item: T) => boolean) : [];
+  listOf(list).filter(isObj as (item: T) => boolean);
 
 interface UpdateChecks {
   desktopCheck?: DesktopUpdateCheck | null;

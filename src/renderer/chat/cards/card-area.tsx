@@ -45,8 +45,6 @@ export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRe
   }, [inputRef]);
 }
 
-const TEXT_FIELD = 'textarea, input:not([type="radio"], [type="checkbox"])';
-
 interface CardAreaProps extends Pick<ComposerController, 'inputRef'> {
   className?: string;
   children?: ReactNode;
@@ -80,9 +78,6 @@ export function CardArea({ inputRef, className, children }: CardAreaProps) {
       if (!event.shiftKey && leavesByTab(event, currentTarget) && shownAreas().at(-1) === currentTarget) {
         field.focus();
       }
-    } else if (key.length === 1 && key !== ' ' && !(target as Element).matches(TEXT_FIELD)) {
-      // Whoever writes means the field, and the letter gets there with the focus.
-      if (!event.ctrlKey && !event.metaKey && !event.altKey) field.focus();
     }
   };
 

@@ -6,6 +6,7 @@ import { chatParts } from '../../../../test/chat-parts.ts';
 import { installFake } from '../../../../test/fake-api.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { PermissionRequest } from '../../../shared/chat.ts';
+import { InputFrame } from '../../composer/frame.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { ChatCards } from './chat-cards.tsx';
 import { PermissionCard } from './permission-card.tsx';
@@ -42,7 +43,9 @@ function open(ids: string[], members: InstalledApi = {}, viewOnly = false) {
         progress={progress ? { sessionID: 's', state: progress, label: '' } : null}
         pending={null}
       />
-      <textarea ref={parts.composer.inputRef} />
+      <InputFrame fieldRef={parts.composer.inputRef}>
+        <textarea ref={parts.composer.inputRef} />
+      </InputFrame>
       <button type="button">Send</button>
     </>
   );

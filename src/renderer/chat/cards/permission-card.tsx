@@ -31,7 +31,7 @@ const subjectOf = ({ metadata }: PermissionRequest): string | undefined =>
 export const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
 
 /** A long command scrolls, so that the buttons below it stay in sight. */
-const COMMAND_MAX_HEIGHT = 'max(36px, 30vh - 170px)';
+const COMMAND_MAX_HEIGHT = 'max(38px, 30vh - 170px)';
 
 interface PermissionCardProps {
   perm: PermissionRequest;

@@ -1,12 +1,13 @@
 /** The agent's form of questions, each with options and a field for an answer of one's own. */
-import { Check, CircleQuestionMark } from 'lucide-react';
+import { CircleQuestionMark } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import type { QuestionPrompt, QuestionRequest } from '../../../shared/chat.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
-import { Field } from '../../foundation/kit/form.tsx';
+import { Choice, Field } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
 import { buildQuestionAnswers, canSubmitQuestion, parseRecommended } from '../../rules/questions.ts';
+import { listOf } from '../../rules/values.ts';
 import { useAnswerDraft } from './answer-drafts.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './question-card.module.css';
@@ -22,9 +23,6 @@ interface Draft {
   chosen: readonly ReadonlySet<string>[];
   typed: readonly string[];
 }
-
-const listOf = <Item,>(value: readonly Item[] | undefined): readonly Item[] =>
-  Array.isArray(value) ? value : [];
 
 /** Where only one option can be right, the agent's own advice is chosen already. */
 function firstChoice({ multiple, options }: QuestionPrompt): ReadonlySet<string> {
@@ -134,23 +132,18 @@ function Question({ at, question, isOnly, chosen, typed, onChoose, onType }: Que
       {listOf(options).map(({ label, description }, index) => {
         const shown = parseRecommended(label);
         return (
-          <label
+          <Choice
             key={index}
             className={classes(styles.option, chosen.has(label) && styles.chosen)}
             title={description}
+            type={multiple ? 'checkbox' : 'radio'}
+            name={`q-${at}`}
+            checked={chosen.has(label)}
+            onChange={() => onChoose(label)}
           >
-            <input
-              type={multiple ? 'checkbox' : 'radio'}
-              name={`q-${at}`}
-              checked={chosen.has(label)}
-              onChange={() => onChoose(label)}
-            />
-            <span className={styles.box}>
-              <Check size={12} />
-            </span>
             {shown.text}
             {shown.recommended && <Pill tone="ok">Recommended</Pill>}
-          </label>
+          </Choice>
         );
       })}
       <div className={styles.own}>

@@ -46,6 +46,25 @@ test('a dialog takes the focus, keeps it, stops Escape and gives the focus back'
   window.removeEventListener('keydown', shortcuts);
 });
 
+test('what takes the focus behind a dialog gets it when the dialog closes', async () => {
+  const root = document.body.appendChild(document.createElement('div'));
+  root.id = 'root';
+  const user = userEvent.setup();
+  const screenWithField = (
+    <>
+      <Screen />
+      <textarea />
+    </>
+  );
+  render(screenWithField, { container: root });
+  await user.click(screen.getByText('Delete'));
+  document.querySelector('textarea')!.focus();
+  expect(document.activeElement?.textContent).toBe('Cancel');
+  await user.keyboard('{Escape}');
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+  root.remove();
+});
+
 test('only a click that begins beside the panel dismisses', () => {
   const onDismiss = vi.fn();
   render(

@@ -57,8 +57,18 @@ export function useFocusTrap(container: HTMLElement | null, active: boolean): vo
     }
     const onKeyDown = (event: KeyboardEvent) => wrapTab(event, container);
     container.addEventListener('keydown', onKeyDown);
+    // What takes the focus behind the dialog, such as a chat that has just loaded, gets it afterwards.
+    const onFocusIn = ({ target, relatedTarget }: FocusEvent) => {
+      const taker = target as HTMLElement;
+      if (container.contains(taker) || !document.getElementById('root')?.contains(taker)) return;
+      opener.current = taker;
+      const last = relatedTarget as HTMLElement | null;
+      (last && container.contains(last) ? last : (firstFocusable(container) ?? container)).focus();
+    };
+    document.addEventListener('focusin', onFocusIn);
     return () => {
       container.removeEventListener('keydown', onKeyDown);
+      document.removeEventListener('focusin', onFocusIn);
       // Whoever has taken the focus meanwhile keeps it.
       const focused = document.activeElement;
       if (focused && focused !== document.body && !container.contains(focused)) return;

@@ -4,6 +4,7 @@ import {
   type ChangeEventHandler,
   type FocusEventHandler,
   type HTMLAttributes,
+  type InputHTMLAttributes,
   type KeyboardEventHandler,
   type ReactNode,
   type Ref,
@@ -109,6 +110,17 @@ export function Field({
   );
 }
 
+/** A checkbox or a radio button in its label. Class and tooltip are the label's, the rest goes to the button. */
+export const Choice = ({ className, title, children, ...input }: InputHTMLAttributes<HTMLInputElement>) => (
+  <label className={classes(styles.choice, className)} title={title}>
+    <input {...input} className={styles.native} />
+    <span className={styles.box}>
+      <Check size={12} />
+    </span>
+    {children}
+  </label>
+);
+
 interface CheckboxProps {
   checked: boolean;
   onChange: (checked: boolean) => void;
@@ -120,25 +132,17 @@ interface CheckboxProps {
   describedBy?: string;
 }
 
-export function Checkbox({ checked, onChange, disabled, label, id, ariaLabel, describedBy }: CheckboxProps) {
-  return (
-    <label className={styles.check}>
-      <input
-        type="checkbox"
-        id={id}
-        checked={checked}
-        disabled={disabled}
-        aria-label={ariaLabel}
-        aria-describedby={describedBy}
-        onChange={event => onChange(event.target.checked)}
-      />
-      <span className={styles.box}>
-        <Check size={12} />
-      </span>
-      {label}
-    </label>
-  );
-}
+export const Checkbox = ({ onChange, label, ariaLabel, describedBy, ...input }: CheckboxProps) => (
+  <Choice
+    {...input}
+    type="checkbox"
+    aria-label={ariaLabel}
+    aria-describedby={describedBy}
+    onChange={event => onChange(event.target.checked)}
+  >
+    {label}
+  </Choice>
+);
 
 interface SegmentedProps<Id extends string> {
   /** The group's accessible name. */

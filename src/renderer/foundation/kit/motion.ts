@@ -10,6 +10,3 @@ export const MESSAGE_IN_ENTER = {
   animate: { opacity: 1, y: 0 },
   transition: { duration: MOTION_SLOW, ease: MOTION_EASE },
 };
-
-/** For a row that was there before. */
-export const MESSAGE_IN_IDLE = { initial: false, animate: { opacity: 1, y: 0 } } as const;

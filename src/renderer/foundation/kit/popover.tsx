@@ -34,32 +34,6 @@ function belongsTo(layer: Element | null, target: Element): boolean {
   return false;
 }
 
-/** While active, a press outside both elements, or Escape anywhere, calls `onClose`. */
-export function useClickAway(
-  root: ElementRef,
-  active: boolean,
-  onClose: () => void,
-  second?: ElementRef,
-): void {
-  const onPress = useEffectEvent((event: Event) => {
-    const target = event.target as Element;
-    if (!belongsTo(root.current, target) && !second?.current?.contains(target)) onClose();
-  });
-  const onKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented && !opensAnother(root.current)) onClose();
-  });
-  useEffect(() => {
-    if (!active) return;
-    const listening = new AbortController();
-    document.addEventListener('mousedown', event => onPress(event), {
-      capture: true,
-      signal: listening.signal,
-    });
-    document.addEventListener('keydown', event => onKey(event), listening);
-    return () => listening.abort();
-  }, [active]);
-}
-
 export interface PopoverProps {
   open: boolean;
   onClose: () => void;
@@ -149,6 +123,10 @@ function Surface({
     };
   }, [anchorRef, surfaceRef]);
 
+  const closeByPress = useEffectEvent((event: Event) => {
+    const target = event.target as Element;
+    if (!belongsTo(surfaceRef.current, target) && !anchorRef.current?.contains(target)) onClose();
+  });
   const closeByKey = useEffectEvent((event: Event) => {
     if (opensAnother(surfaceRef.current)) return;
     event.preventDefault();
@@ -158,6 +136,10 @@ function Surface({
   useEffect(() => {
     const anchor = anchorRef.current;
     const listening = new AbortController();
+    document.addEventListener('mousedown', event => closeByPress(event), {
+      capture: true,
+      signal: listening.signal,
+    });
     // A dialog around the anchor would take the key for itself, so listen inside it.
     const scope: EventTarget = anchor?.closest(MODAL) ?? document;
     scope.addEventListener(
@@ -178,7 +160,6 @@ function Surface({
     );
     return () => listening.abort();
   }, [anchorRef, surfaceRef]);
-  useClickAway(surfaceRef, true, onClose, anchorRef);
 
   const onSurfaceKey = (event: KeyboardEvent<HTMLDivElement>) => {
     if (!event.currentTarget.contains(event.target as Node)) return;

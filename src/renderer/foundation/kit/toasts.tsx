@@ -21,13 +21,13 @@ const AGENT_FILE = 'agent-file';
 const SYSTEM_NOTICE = 'system-notice';
 
 /** Milliseconds, or null for a toast that stays: one with actions, or one that asks for it. */
-export function toastTtl({ actions, ttl }: AppToast): number | null {
+function toastTtl({ actions, ttl }: AppToast): number | null {
   if (actions?.length || ttl === null) return null;
   return ttl ?? TOAST_DEFAULT_TTL_MS;
 }
 
 /** The newest on top: what is new comes first, in its own order, and the rest keeps its place. */
-export function displayOrder(shown: string[], live: string[]): string[] {
+function displayOrder(shown: string[], live: string[]): string[] {
   const added = live.filter(id => !shown.includes(id));
   const kept = shown.filter(id => live.includes(id));
   return added.length || kept.length < shown.length ? [...added, ...kept] : shown;

@@ -1,9 +1,8 @@
 import type { AnchorHTMLAttributes, MouseEvent } from 'react';
+import { openableUrlOrNull } from '../../../shared/addresses.ts';
 import { getBreloPreload } from '../bridge.ts';
 import { classes } from '../kit/classes.ts';
 import styles from './markdown.module.css';
-
-const SAFE_HREF = /^(?:https?|mailto):/i;
 
 /** Opens in the system's browser. An address that isn't for it leaves the content alone. */
 export function ExternalLink({
@@ -12,7 +11,7 @@ export function ExternalLink({
   children,
   ...attributes
 }: AnchorHTMLAttributes<HTMLAnchorElement>) {
-  if (!href || !SAFE_HREF.test(href)) return children;
+  if (!href || openableUrlOrNull(href) === null) return children;
 
   const open = (event: MouseEvent) => {
     // Links often lie in rows that open by a click.

@@ -21,7 +21,7 @@ type Element = NonNullable<ExtraProps['node']>;
 const textOf = (node: Element['children'][number]): string =>
   'children' in node ? node.children.map(textOf).join('') : node.value;
 
-export interface MarkdownViews {
+interface MarkdownViews {
   InlineCode: ComponentType<{ text: string }>;
   CodeBlock: ComponentType<CodeBlockProps>;
   Link: ComponentType<{ href?: string; children?: ReactNode }>;

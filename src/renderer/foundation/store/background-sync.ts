@@ -1,7 +1,7 @@
 /** What the page asks the box about its sessions beside the live frames: who waits, and who spoke when. */
 import { isAssistantTurnInProgress } from '../../rules/parts.ts';
 import { sessionOwners } from '../../rules/session-owner.ts';
-import { isFiniteNum } from '../../rules/values.ts';
+import { isFiniteNum, listOf } from '../../rules/values.ts';
 import { installedApi } from '../api.ts';
 import type { Slice } from './slice.ts';
 import { withMessageTimes } from './status-rules.ts';
@@ -25,8 +25,7 @@ async function runWithConcurrency<T>(
 /** The answered list. A call that fails, or answers anything else, counts as an empty one. */
 async function listFrom<T>(ask: () => Promise<T[]> | undefined): Promise<T[]> {
   try {
-    const list = await ask();
-    return Array.isArray(list) ? list : [];
+    return listOf(await ask());
   } catch {
     return [];
   }

@@ -1,9 +1,9 @@
 import type { AppConfig, ThemePreference } from '../../../shared/config.ts';
+import { listOf } from '../../rules/values.ts';
 import type { ConfigMirror } from './state.ts';
 
 const THEMES: readonly unknown[] = ['light', 'dark', 'system'] satisfies ThemePreference[];
 
-const listOr = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
 const numberOr = (value: unknown, fallback: number): number => (typeof value === 'number' ? value : fallback);
 
 /** The box's configuration as the page reads it, with a default for every key that it lacks. */
@@ -16,7 +16,7 @@ export const mirrorOf = (config: AppConfig): ConfigMirror => ({
   autoRenameSessions: config.autoRenameSessions ?? false,
   alwaysShowUsage: config.alwaysShowUsage ?? false,
   optimizerEnabled: config.optimizerEnabled === true,
-  hiddenStatusItems: listOr(config.hiddenStatusItems),
+  hiddenStatusItems: listOf(config.hiddenStatusItems),
   forgeConnectOfferDismissed: config.forgeConnectOfferDismissed ?? false,
   allowAgentPush: config.allowAgentPush ?? false,
   worktreePerSession: config.worktreePerSession ?? false,
@@ -25,9 +25,9 @@ export const mirrorOf = (config: AppConfig): ConfigMirror => ({
   voiceNoteTtlHours: numberOr(config.voiceNoteTtlHours, 168),
   downloadsDir: config.downloadsDir ?? '',
   defaultModel: config.defaultModel ?? null,
-  deactivatedMainModels: listOr(config.deactivatedMainModels),
-  optInModels: listOr(config.optInModels),
-  skillRegistryUrls: listOr(config.skillRegistryUrls),
+  deactivatedMainModels: listOf(config.deactivatedMainModels),
+  optInModels: listOf(config.optInModels),
+  skillRegistryUrls: listOf(config.skillRegistryUrls),
   cacheTtl: config.cacheTtl === '1h' ? '1h' : '5m',
   groqApiKey: config.groqApiKey ?? '',
   voiceTranscriptionModel: config.voiceTranscriptionModel ?? '',
@@ -36,5 +36,5 @@ export const mirrorOf = (config: AppConfig): ConfigMirror => ({
   modelRouting: config.modelRouting ? { ...config.modelRouting } : null,
   shareAnalytics: config.shareAnalytics ?? true,
   theme: THEMES.includes(config.theme) ? (config.theme as ThemePreference) : 'system',
-  pinnedWindows: listOr(config.pinnedWindows),
+  pinnedWindows: listOf(config.pinnedWindows),
 });

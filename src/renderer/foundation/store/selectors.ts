@@ -1,4 +1,3 @@
-import type { AppConfig } from '../../../shared/config.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import type { StoreFields } from './state.ts';
 
@@ -9,19 +8,6 @@ export const pageNow = (state: Pick<StoreFields, 'videoRenderNow'>): number =>
 /** The window that stands for a project until the user picks one: the multiplexer's own, else the first. */
 export const defaultWindow = (project: Project | undefined): number | undefined =>
   (project?.windows.find(window => window.active) ?? project?.windows[0])?.index;
-
-/** What the choice between onboarding and the box client reads. A new record each time: compare shallowly. */
-export function configSnapshot(state: StoreFields): AppConfig {
-  const { serverUrl, boxId, boxToken, onboardingSkipped, defaultModel, projects } = state;
-  return {
-    serverUrl,
-    boxId,
-    boxToken,
-    onboardingSkipped,
-    ...(defaultModel && { defaultModel }),
-    projects: projects.map(({ tmuxSession, defaultCwd }) => ({ tmuxSession, defaultCwd })),
-  };
-}
 
 /** The window that the user has before them. A new record each time: compare shallowly. */
 export function activeSession(

@@ -1,9 +1,8 @@
 import { mergeJobList, patchJobFromEvent } from '../../rules/job-merge.ts';
 import { keepSame } from '../../rules/keep-same.ts';
+import { listOf } from '../../rules/values.ts';
 import { pageNow } from './selectors.ts';
 import type { Slice } from './slice.ts';
-
-const listOr = <T>(list: T[]): T[] => (Array.isArray(list) ? list : []);
 
 /** Jobs, usage and accounts, as the box reports them. */
 export const createServices: Slice<
@@ -30,8 +29,8 @@ export const createServices: Slice<
     return patch.kind === 'refetch';
   },
 
-  setUsage: usage => set(state => ({ usage: keepSame(state.usage, listOr(usage)) })),
-  setAccounts: accounts => set(state => ({ accounts: keepSame(state.accounts, listOr(accounts)) })),
+  setUsage: usage => set(state => ({ usage: keepSame(state.usage, listOf(usage)) })),
+  setAccounts: accounts => set(state => ({ accounts: keepSame(state.accounts, listOf(accounts)) })),
 
   upsertProviderView: view =>
     set(({ accounts }) => {
@@ -47,5 +46,5 @@ export const createServices: Slice<
     set(({ sessionSeats }) => ({ sessionSeats: { ...sessionSeats, [sessionId]: seat } })),
 
   setUsageStopped: ({ records, lastLooked }) =>
-    set({ usageStopped: listOr(records), lastLookedStopped: lastLooked ?? null }),
+    set({ usageStopped: listOf(records), lastLookedStopped: lastLooked ?? null }),
 });

@@ -37,7 +37,7 @@ export type ConnectionState =
   | { state: 'reconnecting'; attempt: number; backoffMs: number }
   | { state: 'closed'; reason: string };
 
-export interface BoxCapabilities {
+interface BoxCapabilities {
   state: 'loading' | 'loaded' | 'failed';
   ids: string[];
   /** True once a read has succeeded since the last reset. */

@@ -6,11 +6,11 @@ import type { StoreFields, WindowStatus } from './state.ts';
 type StatusMap = StoreFields['status'];
 
 /** What the rules read of the store, and the two fields that they write. */
-export type StatusFields = Pick<
+type StatusFields = Pick<
   StoreFields,
   'projects' | 'activeProjectName' | 'activeWindowByProject' | 'status' | 'liveRunning'
 >;
-export type StatusPatch = Partial<Pick<StoreFields, 'status' | 'liveRunning'>>;
+type StatusPatch = Partial<Pick<StoreFields, 'status' | 'liveRunning'>>;
 
 const IDLE: WindowStatus = {
   running: false,

@@ -1,6 +1,7 @@
 import type { StreamEnvelope } from '../../../shared/events.ts';
 import type { AttentionKind } from '../../../shared/workspace.ts';
-import { isObj } from '../../rules/values.ts';
+import { isEqual } from '../../rules/keep-same.ts';
+import { isObj, recordOf } from '../../rules/values.ts';
 import { pageNow } from './selectors.ts';
 import type { Slice } from './slice.ts';
 import type { StoreActions } from './state.ts';
@@ -32,11 +33,9 @@ export const createStatus: Slice<
   reconcileRunningSet: sessionIds => set(state => runningSet(state, sessionIds, pageNow(state))),
 
   setWindowStatus: (sessionId, rollup) =>
-    set(state => {
-      const held = state.windowStatusBySession;
-      if (held[sessionId] && JSON.stringify(held[sessionId]) === JSON.stringify(rollup)) return state;
-      return { windowStatusBySession: { ...held, [sessionId]: rollup } };
-    }),
+    set(({ windowStatusBySession: held }) =>
+      isEqual(held[sessionId], rollup) ? {} : { windowStatusBySession: { ...held, [sessionId]: rollup } },
+    ),
   fillWindowStatus: rollups =>
     set(state => {
       const held = state.windowStatusBySession;
@@ -52,19 +51,20 @@ export const createSidebarFrameHandler =
   (sink: SidebarSink) =>
   ({ sub, sessionId, payload }: StreamEnvelope): void => {
     if (!sessionId) return;
+    const frame = recordOf(payload);
     switch (sub) {
       case 'windowStatus':
         if (isObj(payload)) sink.setWindowStatus(sessionId, payload);
         break;
       case 'running':
-        sink.setChatRunning(sessionId, payload?.running === true);
+        sink.setChatRunning(sessionId, frame.running === true);
         break;
       case 'sessionError':
       case 'aborted':
         sink.setChatRunning(sessionId, false);
         break;
       case 'attention':
-        sink.setChatAttention(sessionId, (payload?.kind as AttentionKind | undefined) ?? null);
+        sink.setChatAttention(sessionId, (frame.kind as AttentionKind | undefined) ?? null);
         break;
     }
   };

@@ -14,7 +14,7 @@ import type { SessionDraft, StoreFields } from './state.ts';
 import { withLiveRuns } from './status-rules.ts';
 
 /** This page's own pairing wins over the copy that the box keeps. */
-export const mergeLocalPairing = (config: AppConfig): AppConfig => ({
+const mergeLocalPairing = (config: AppConfig): AppConfig => ({
   ...config,
   serverUrl: savedServer() || config.serverUrl,
   boxToken: clientToken() ?? config.boxToken,

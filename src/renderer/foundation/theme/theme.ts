@@ -1,17 +1,18 @@
 /** Turns the user's theme preference into the light or dark page, and tells views that draw with colours of their own. */
 import { useSyncExternalStore } from 'react';
 import type { ThemePreference } from '../../../shared/config.ts';
+import { createChange } from '../change.ts';
 
-export type ResolvedTheme = 'light' | 'dark';
+type ResolvedTheme = 'light' | 'dark';
 
 /** The window's colour hint: each theme's canvas. */
-export const THEME_META: Record<ResolvedTheme, string> = { light: '#FAF9F7', dark: '#0B1020' };
+const THEME_META: Record<ResolvedTheme, string> = { light: '#FAF9F7', dark: '#0B1020' };
 
 const DARK_MQ = '(prefers-color-scheme: dark)';
 const hasDOM = typeof document !== 'undefined';
 
 let current: ResolvedTheme | undefined;
-const listeners = new Set<() => void>();
+const { subscribe, notify } = createChange();
 let stopFollowing: (() => void) | undefined;
 
 const darkQuery = (): MediaQueryList | undefined => globalThis.matchMedia?.(DARK_MQ);
@@ -40,7 +41,7 @@ function commit(theme: ResolvedTheme): void {
     document.documentElement.dataset.theme = theme;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', THEME_META[theme]);
   }
-  for (const listener of listeners) listener();
+  notify();
 }
 
 export function applyTheme(preference: ThemePreference = 'system'): void {
@@ -53,11 +54,6 @@ export function applyTheme(preference: ThemePreference = 'system'): void {
     stopFollowing = () => query.removeEventListener('change', follow);
   }
   commit(resolve(preference));
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
 }
 
 export const useResolvedTheme = (): ResolvedTheme => useSyncExternalStore(subscribe, getCurrent);

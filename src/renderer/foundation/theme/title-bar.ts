@@ -2,6 +2,7 @@
 import { useEffect } from 'react';
 import type { TitleBarColors } from '../../../shared/bridge.ts';
 import { getBreloPreload } from '../bridge.ts';
+import type { RightPanel } from '../explorer-layout.ts';
 import { useResolvedTheme } from './theme.ts';
 
 const HEX = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
@@ -19,14 +20,14 @@ export function cssColorToHex(color: string): string | null {
   return `#${channels.map(channel => channel.toString(16).padStart(2, '0')).join('')}`.toUpperCase();
 }
 
-export function readOverlayColors(rightPanelShown: boolean): TitleBarColors | null {
+function readOverlayColors(rightPanelShown: boolean): TitleBarColors | null {
   const style = getComputedStyle(document.documentElement);
   const color = cssColorToHex(style.getPropertyValue(rightPanelShown ? '--panel' : '--canvas'));
   const symbolColor = cssColorToHex(style.getPropertyValue('--tx2'));
   return color && symbolColor ? { color, symbolColor } : null;
 }
 
-export function useTitleBarOverlaySync(rightPanel: 'none' | 'explorer' | 'artifacts'): void {
+export function useTitleBarOverlaySync(rightPanel: RightPanel): void {
   const theme = useResolvedTheme();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the colours are read from the page, which the theme sets.
   useEffect(() => {

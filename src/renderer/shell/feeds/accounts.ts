@@ -1,8 +1,7 @@
 /** Model accounts, how much of their plans is used, and the conversations that a limit stopped. */
 import { refreshAccounts, refreshSessionSeat, refreshUsage } from '../../foundation/accounts.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { useSubscriptions } from '../../foundation/subscriptions.ts';
-import { readOnConnect } from './read-on-connect.ts';
+import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 
 export function useAccountsFeed(generation: number): void {
   useSubscriptions(generation, api => {

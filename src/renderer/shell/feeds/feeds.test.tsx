@@ -6,7 +6,7 @@ import type { Project, WindowStatusRollup } from '../../../shared/workspace.ts';
 import { setWindowApi } from '../../foundation/api.ts';
 import { memoryStorage, replacePageStorage } from '../../foundation/page-storage.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { readSessionAuto, writeSessionAuto } from '../../models/session-choice.ts';
+import { readSessionAuto, sessionBoxSelection, writeSessionAuto } from '../../models/session-choice.ts';
 import { useApiGeneration } from '../api-generation.ts';
 import { type FeedContext, useFeeds } from './feeds.ts';
 
@@ -128,6 +128,18 @@ test('after a reconnect the store and the usage are read again, once', async () 
   expect([syncSnapshot.mock.calls.length, usageList.mock.calls.length]).toEqual([2, 2]);
   emit('onSyncDelta', snapshot([project('app', 's1'), project('web', 's2')], 2));
   expect(store().projects).toHaveLength(2);
+});
+
+test('a model that was chosen elsewhere counts here, also when the line was down at that moment', async () => {
+  const chosen = (modelID: string) => ({ sessions: { s1: { providerID: 'p', modelID } }, recents: [] });
+  const modelPrefsGet = vi.fn(async () => chosen('told'));
+  const { emit } = install({ modelPrefsGet });
+  mount();
+  await act(async () => emit('onModelPrefsUpdated'));
+  expect(sessionBoxSelection('s1')?.modelID).toBe('told');
+  modelPrefsGet.mockResolvedValue(chosen('missed'));
+  await act(async () => emit('onSyncDelta', { resync: true }));
+  expect(sessionBoxSelection('s1')?.modelID).toBe('missed');
 });
 
 test('the background sync follows the set of sessions, and never runs beside itself', async () => {

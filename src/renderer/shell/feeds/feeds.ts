@@ -3,9 +3,8 @@ import { useEffectEvent, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { ModelRef } from '../../../shared/config.ts';
 import { BUILT } from '../../foundation/built.ts';
-import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { setSessionChoice } from '../../models/session-choice.ts';
 import { useUsageAlerts } from '../../seats/use-usage-alerts.tsx';
 import { dispatchAppControl } from '../app-control.ts';
@@ -13,7 +12,7 @@ import type { CompatibilityCard } from '../upgrade/compatibility.ts';
 import { useAccountsFeed } from './accounts.ts';
 import { useJobsFeed } from './jobs.ts';
 import { useMediaFeed } from './media.ts';
-import { readOnConnect } from './read-on-connect.ts';
+import { useModelsFeed } from './models.ts';
 import { useStatusFeed } from './status.ts';
 import { useSyncFeed } from './sync.ts';
 import { useUpdatesFeed } from './updates.ts';
@@ -45,12 +44,11 @@ export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
     openResumeModal: BUILT.usageResume ? openResumeModal : undefined,
   });
   useMediaFeed(apiGeneration);
+  useModelsFeed(apiGeneration);
   useSubscriptions(apiGeneration, api => {
     return [
       readOnConnect(api, () => void api.ctoStateGet?.().then(setCtoState, () => {})),
       api.onCtoState?.(setCtoState),
-      readOnConnect(api, refreshModelCatalog),
-      api.onModelsUpdated?.(refreshModelCatalog),
       api.onAppControl?.(payload =>
         dispatchAppControl(payload, {
           switchModel: target => switchModel(target),

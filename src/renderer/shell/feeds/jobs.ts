@@ -1,11 +1,10 @@
 /** Background jobs: the whole list every half minute, their progress as it comes. */
 import { useRef } from 'react';
 import { useStore } from '../../foundation/store/store.ts';
-import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isUnknownChannelError } from '../../rules/connection.ts';
+import { sharedRead } from '../../rules/shared-read.ts';
 import { messageOf } from '../../rules/values.ts';
-import { oneAtATime } from './one-at-a-time.ts';
-import { readOnConnect } from './read-on-connect.ts';
 
 const JOBS_POLL_MS = 30_000;
 
@@ -27,13 +26,13 @@ export function useJobsFeed(generation: number): void {
       }
     };
     /** A job that the list doesn't have asks for it with every step it makes. */
-    const readForUpdate = oneAtATime(read);
+    const forUpdates = sharedRead(read);
     const poll = setInterval(read, JOBS_POLL_MS);
     return [
       readOnConnect(api, read),
       () => clearInterval(poll),
       onDelegateUpdated?.(update => {
-        if (useStore.getState().applyJobUpdate(update)) readForUpdate();
+        if (useStore.getState().applyJobUpdate(update)) void forUpdates.refresh();
       }),
     ];
   });

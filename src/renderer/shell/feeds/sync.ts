@@ -7,7 +7,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isAuthError } from '../../rules/connection.ts';
 import { sessionOwners } from '../../rules/session-owner.ts';
-import { oneAtATime } from './one-at-a-time.ts';
+import { sharedRead } from '../../rules/shared-read.ts';
 
 const FIRST_REFRESH_RETRY_MS = 10_000;
 
@@ -48,7 +48,7 @@ function useBackgroundSync(generation: number): void {
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
   const isReachable = useStore(canReachBox);
   const synced = useRef('');
-  const [sync] = useState(() => oneAtATime(() => useStore.getState().runBackgroundSync()));
+  const [{ refresh }] = useState(() => sharedRead(() => useStore.getState().runBackgroundSync()));
   // A box that upgrades refuses every call, and its line starts anew afterwards.
   useSubscriptions(generation, api => [
     api.onBoxUpgrading?.(() => {
@@ -63,8 +63,8 @@ function useBackgroundSync(generation: number): void {
     if (!isThere && state.backgroundSyncing) synced.current = '';
     if (!isThere || sessions === synced.current) return;
     synced.current = sessions;
-    if (sessions) sync();
-  }, [isReachable, sessions, sync]);
+    if (sessions) void refresh();
+  }, [isReachable, sessions, refresh]);
 }
 
 export function useSyncFeed(generation: number): void {

@@ -4,7 +4,7 @@ import { AGE_TICK_MS, nowMs, subscribeTick } from '../../foundation/clock.ts';
 import type { SessionDraft } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { classifyCacheAge, selectCacheTtlMs } from '../../rules/context.ts';
-import { formatAge } from '../../rules/format.ts';
+import { countOf, formatAge } from '../../rules/format.ts';
 import { shouldShowStoppedMarker, type WindowStatus } from '../../rules/rail.ts';
 
 export type DotVariant = 'default' | 'run' | 'att' | 'ok' | 'halted';
@@ -25,7 +25,7 @@ export function dotFor(status: WindowStatus | null | undefined): Dot {
   if (waitsFor) return { variant: 'att', title: waitsFor };
   if (status?.running) {
     const { progressLabel, subagents } = status;
-    const below = subagents > 0 && `${subagents} subagent${subagents === 1 ? '' : 's'}`;
+    const below = subagents > 0 && countOf(subagents, 'subagent');
     const title = ['Running', progressLabel?.trim() && progressLabel, below].filter(Boolean).join(' · ');
     return { variant: 'run', title };
   }

@@ -5,6 +5,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
 import { badgeLabel, dotTone } from '../../rules/cto.ts';
+import { countOf } from '../../rules/format.ts';
 import { RailButton } from '../rail/rows.tsx';
 import styles from './sidebar.module.css';
 
@@ -52,8 +53,6 @@ export const RoutinesEntry = ({ needsYou, unread, isOpen, onOpen }: RoutinesEntr
     onClick={onOpen}
   >
     {needsYou > 0 && <Count tone="danger" count={needsYou} label={`${needsYou} need you`} />}
-    {unread > 0 && (
-      <Count tone="accent" count={unread} label={`${unread} unread report${unread === 1 ? '' : 's'}`} />
-    )}
+    {unread > 0 && <Count tone="accent" count={unread} label={countOf(unread, 'unread report')} />}
   </RailButton>
 );

@@ -4,7 +4,7 @@ import type { Project, RailNode } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { OPEN_SESSION_FAILED, resolvePin, windowPinId } from '../../rules/rail.ts';
-import { virtualNavKey } from '../../rules/rail-groups.ts';
+import { virtualNavKey } from '../rail/rail-groups.ts';
 import { showError } from './notices.ts';
 
 /** The box is told of a choice within the active project only. */

@@ -5,7 +5,7 @@ import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace
 import { MOD_KEY } from '../../foundation/platform.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { windowPinId } from '../../rules/rail.ts';
-import { nodeNavKey } from '../../rules/rail-groups.ts';
+import { nodeNavKey } from '../rail/rail-groups.ts';
 import {
   DraftRow,
   GroupHeader,

@@ -9,6 +9,7 @@ import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
 import { IS_WINDOWS, MOD_KEY } from '../../foundation/platform.ts';
 import { SidebarToggleButton } from '../../foundation/sidebar-toggle.tsx';
 import { useStore } from '../../foundation/store/store.ts';
+import { countOf } from '../../rules/format.ts';
 import { unarmedStoppedCount } from '../../rules/stopped.ts';
 import { SessionPalettes, type SessionPalettesHandle } from '../palettes/command-palette.tsx';
 import type { RailActions } from '../rail/rows.tsx';
@@ -148,7 +149,7 @@ function SyncNote() {
 function StoppedPill({ onClick }: { onClick: () => void }) {
   const count = useStore(state => unarmedStoppedCount(state.usageStopped));
   if (count === 0) return null;
-  const title = `${count} conversation${count === 1 ? '' : 's'} stopped by a provider limit`;
+  const title = `${countOf(count, 'conversation')} stopped by a provider limit`;
   return (
     <button type="button" className={styles.stopped} title={title} onClick={onClick}>
       <Pill tone="warn" icon={<Pause fill="currentColor" strokeWidth={0} />}>

@@ -7,6 +7,7 @@ import { LABEL_CLS } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
 import { MarkdownBody } from '../../foundation/markdown/markdown.tsx';
 import { useStore } from '../../foundation/store/store.ts';
+import { countOf } from '../../rules/format.ts';
 import { HighlightIcon } from './highlight-icon.tsx';
 import {
   type ActionHandlers,
@@ -117,11 +118,7 @@ function Cards({ newest, older, title, onClose, handlers }: CardsProps) {
         </div>
         {stripShips(markdown) && (
           <Fold
-            line={
-              smaller === 0
-                ? 'Full release notes'
-                : `+ ${smaller} smaller ${smaller === 1 ? 'change' : 'changes'}`
-            }
+            line={smaller === 0 ? 'Full release notes' : `+ ${countOf(smaller, 'smaller change')}`}
             more="See all"
           >
             <Notes text={markdown} />

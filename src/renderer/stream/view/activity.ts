@@ -8,12 +8,12 @@ import type {
   ToolState,
 } from '../../../shared/transcript.ts';
 import type { GroupSummary } from '../../rules/layout-blocks.ts';
-import { recordOf } from '../../rules/values.ts';
+import { listOf, recordOf } from '../../rules/values.ts';
 
 /** What runs are made of. */
 export type RunPart = ToolPart | PatchPart;
 
-export interface ActivityDescription extends ActivityView {
+interface ActivityDescription extends ActivityView {
   running: string;
   done: string;
   failed: string;
@@ -123,7 +123,7 @@ const humanizeToolName = (tool: string): string =>
     .join(' ') || tool;
 
 /** The name that the box gave the job, else the first line of what the job is to do. */
-export function delegateJobName(state: ToolState): string {
+function delegateJobName(state: ToolState): string {
   const output = [state.output, recordOf(state.metadata).output].find(text => typeof text === 'string');
   const given = /job "(.*?)" \(id [0-9a-f]+\)/.exec(str(output))?.[1]?.trim();
   const { description, prompt } = recordOf(state.input);
@@ -174,8 +174,8 @@ export function describeTool(part: ToolPart): ActivityDescription {
   return { kind, status, label, target, counted: true, running, done, failed };
 }
 
-export function describePatch(part: PatchPart): ActivityDescription {
-  const paths = Array.isArray(part.files) ? part.files : [];
+function describePatch(part: PatchPart): ActivityDescription {
+  const paths = listOf(part.files);
   const detail = paths.length > 1 ? `${paths.length} files` : basename(String(paths[0] ?? ''));
   const done = detail ? `Saved changes to ${detail}` : 'Saved changes';
   return {
@@ -190,7 +190,7 @@ export function describePatch(part: PatchPart): ActivityDescription {
   };
 }
 
-export const describeActivity = (part: RunPart): ActivityDescription =>
+const describeActivity = (part: RunPart): ActivityDescription =>
   part.type === 'patch' ? describePatch(part) : describeTool(part);
 
 export function activityView(part: RunPart): ActivityView {

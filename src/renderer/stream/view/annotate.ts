@@ -10,12 +10,13 @@ import type {
   TurnView,
 } from '../../../shared/transcript.ts';
 import { isBackgroundResultPart, partsOf } from '../../rules/parts.ts';
-import { classifyFinish, describeTruncation } from '../../rules/truncation.ts';
+import { tokensSpent } from '../../rules/turns.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 import { canonicalMediaEntries, withFileViews } from './media.ts';
 import { type RunLedger, type RunViewOptions, withRunViews } from './runs.ts';
+import { classifyFinish, describeTruncation } from './truncation.ts';
 
-export interface ViewOptions extends RunViewOptions {
+interface ViewOptions extends RunViewOptions {
   /** The agent works, so its last reply finishes no turn yet. */
   running?: boolean;
   ledger?: RunLedger | null;
@@ -37,10 +38,7 @@ export function computeTurns(messages: Message[], { running = false } = {}): Map
     if (!seed || !last || !isFiniteNum(completed)) continue;
     if (running && last === messages.at(-1)?.info) continue;
     const created = replies.map(({ time }) => time?.created).find(isFiniteNum);
-    const tokens = replies.reduce(
-      (sum, { tokens }) => sum + (tokens?.output ?? 0) + (tokens?.reasoning ?? 0),
-      0,
-    );
+    const tokens = tokensSpent(replies);
     turns.set(last.id, {
       durationMs: created !== undefined && completed > created ? completed - created : null,
       tokens: tokens > 0 ? tokens : null,

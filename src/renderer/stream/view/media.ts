@@ -4,7 +4,7 @@ import { mediaKindFromMime } from '../../rules/media.ts';
 import { partsOf } from '../../rules/parts.ts';
 import { isFiniteNum, isNonEmptyText, recordOf } from '../../rules/values.ts';
 
-export interface ShowOutput {
+interface ShowOutput {
   path: string;
   mime: string;
   width: number | null;
@@ -19,7 +19,7 @@ const nonEmpty = (value: unknown): string | null => (isNonEmptyText(value) ? val
 const SHOWN_RE = /^Displayed (.+) \((\S+)(?: +(\S+))?.*, *(-?\d+) bytes\) in the transcript\.$/s;
 
 /** Reads what the tool says once the picture is shown. */
-export function parseShowOutput(output: string): ShowOutput | null {
+function parseShowOutput(output: string): ShowOutput | null {
   const [, path, mime, dimensions = '', size] = SHOWN_RE.exec(output.trim()) ?? [];
   if (!path || !mime) return null;
   const sides = dimensions.split('x').map(side => positive(Number(side)));
@@ -28,8 +28,7 @@ export function parseShowOutput(output: string): ShowOutput | null {
 }
 
 /** The handle that ties an announced picture to the call that shows it. */
-export const beginHandle = (output: string): string | null =>
-  /Handle: ([\da-fA-F]+)/.exec(output)?.[1] ?? null;
+const beginHandle = (output: string): string | null => /Handle: ([\da-fA-F]+)/.exec(output)?.[1] ?? null;
 
 const idOfHandle = (handle: string): string => `media:h:${handle}`;
 
@@ -98,7 +97,7 @@ export function canonicalMediaEntries(messages: Message[]): OwnedEntry[] {
   return [...entries.values()].filter(isShown);
 }
 
-export function filePartMedia(part: Part): PartView['media'] | null {
+function filePartMedia(part: Part): PartView['media'] | null {
   if (part.type !== 'file') return null;
   const kind = mediaKindFromMime(nonEmpty(part.mime));
   const path = /^file:\/\/(.+)$/s.exec(nonEmpty(part.url) ?? '')?.[1];

@@ -12,7 +12,7 @@ import {
 } from '../../rules/parts.ts';
 import { activityView, type RunPart, summarizeParts } from './activity.ts';
 
-export interface WalkedRun {
+interface WalkedRun {
   /** The id of its first part. */
   id: string;
   ownerMessageId: string;
@@ -24,7 +24,7 @@ export interface WalkedRun {
   seq: number;
 }
 
-export interface RunMembership {
+interface RunMembership {
   runId: string;
   segmentId: string;
 }
@@ -38,13 +38,13 @@ export interface RunLedger {
 }
 
 /** Whether a message between two tool calls ends their run. */
-export function runBoundaryOf(message: Message): 'draws' | 'transparent' {
+function runBoundaryOf(message: Message): 'draws' | 'transparent' {
   const isUser = message.info.role === 'user';
   const draws = isUser ? isRenderableMessage(message) : partsOf(message).some(isBackgroundResultPart);
   return draws ? 'draws' : 'transparent';
 }
 
-export type RunWalker = ReturnType<typeof createRunWalker>;
+type RunWalker = ReturnType<typeof createRunWalker>;
 
 /** Takes in a transcript piece by piece. A part that comes again takes its earlier copy's place. */
 export function createRunWalker(startSeq = 0) {
@@ -132,7 +132,7 @@ export function createRunWalker(startSeq = 0) {
 
 const isBlank = (text: string | undefined): boolean => !text?.trim();
 
-export interface ComputedRuns {
+interface ComputedRuns {
   walker: RunWalker;
   /** By message: the runs that its parts belong to, in order. */
   messageRuns: Map<string, Set<string>>;

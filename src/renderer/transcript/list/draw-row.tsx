@@ -1,5 +1,5 @@
 /** How the list draws a row, and what stands before the first. */
-import { type ComponentProps, memo, useMemo } from 'react';
+import { type ComponentProps, memo, useLayoutEffect, useMemo } from 'react';
 import type { Components } from 'react-virtuoso';
 import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
@@ -31,6 +31,7 @@ export interface ListContext extends TailContext {
   showLoadEarlier: boolean;
   loadingEarlier: boolean;
   onLoadEarlier: () => void;
+  keepToTail: () => void;
 }
 
 interface LoadEarlierHeaderProps {
@@ -52,15 +53,23 @@ export const LoadEarlierHeader = ({
     </div>
   );
 
+interface RowListProps extends ComponentProps<'div'> {
+  context: ListContext;
+}
+
+function RowList({ className, context, ...props }: RowListProps) {
+  // Rows are measured only when they are there: without this, the list's first ones would be seen on its way to the tail.
+  useLayoutEffect(context.keepToTail);
+  return <div {...props} className={classes(className, styles.column)} />;
+}
+
 export const LIST: Components<Message, ListContext> = {
   Header: ({ context }) => (
     <div className={classes(styles.column, styles.head, context.isLong && styles.roomy)}>
       <LoadEarlierHeader {...context} />
     </div>
   ),
-  List: ({ className, context: _, ...props }: ComponentProps<'div'> & { context: unknown }) => (
-    <div {...props} className={classes(className, styles.column)} />
-  ),
+  List: RowList,
   // Without the style that would keep the browser from holding the reader's place when a row above it grows.
   Item: ({ item: _, context: __, style: ___, ...props }) => <div {...props} />,
   Footer: TranscriptTail,

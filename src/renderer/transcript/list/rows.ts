@@ -9,16 +9,21 @@ import type { CommandInfo } from './message-row.tsx';
 /** Messages are replaced, never changed: what was read from one holds as long as it is there. */
 const userRows = new WeakMap<Message, boolean>();
 
+/** Whether the message ends its turn: with how long that took, or why it was cut off. */
+export const hasFooter = (
+  { info, view }: Message,
+  truncations: ReadonlyMap<string, TruncationInfo>,
+): boolean => view?.turn?.durationMs != null || Boolean(view?.truncation) || truncations.has(info.id);
+
 /** Asked of all messages for every piece of text that streams in. */
 export function hasRow(
   message: Message,
   { blocksByMessage }: TranscriptLayout,
   truncations: ReadonlyMap<string, TruncationInfo>,
 ): boolean {
-  const { info, view } = message;
+  const { info } = message;
   if (info.role !== 'user') {
-    if (blocksByMessage.get(info.id)?.length) return true;
-    return view?.turn?.durationMs != null || Boolean(view?.truncation) || truncations.has(info.id);
+    return Boolean(blocksByMessage.get(info.id)?.length) || hasFooter(message, truncations);
   }
   let known = userRows.get(message);
   if (known === undefined) {

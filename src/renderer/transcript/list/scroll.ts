@@ -4,6 +4,7 @@
  */
 import type { VirtuosoHandle } from 'react-virtuoso';
 import { createStore } from 'zustand/vanilla';
+import type { RowLocation } from '../../stream/layout.ts';
 import {
   classifyFollowOnScroll,
   createUserScrollIntent,
@@ -11,16 +12,7 @@ import {
   hasUserScrollIntent,
   releaseUserScrollIntent,
   scrollElementToTail,
-} from '../../rules/follow.ts';
-import type { RowLocation } from '../../stream/layout.ts';
-
-/** So long a new list shows its first rows, on its way to the last ones. */
-const FRAMES_TO_TAIL = 3;
-
-function showAfter(frames: number, element: HTMLElement): void {
-  element.style.visibility = frames > 0 ? 'hidden' : '';
-  if (frames > 0) requestAnimationFrame(() => showAfter(frames - 1, element));
-}
+} from './follow.ts';
 
 type Gesture = WheelEvent | KeyboardEvent | TouchEvent;
 
@@ -95,7 +87,6 @@ export class TranscriptScroll {
     this.listeners?.abort();
     this.scroller = scroller;
     if (!scroller) return;
-    showAfter(FRAMES_TO_TAIL, scroller);
     this.listeners = new AbortController();
     const options = { passive: true, signal: this.listeners.signal };
     const intent = createUserScrollIntent();

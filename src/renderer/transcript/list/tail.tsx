@@ -1,5 +1,5 @@
 /** What stands below the last message, and scrolls with it. */
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { TodoItem } from '../../../shared/transcript.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ActiveTodos } from './active-todos.tsx';
@@ -8,6 +8,8 @@ import { type Work, WorkingIndicator } from './working-indicator.tsx';
 
 export interface TailContext extends Work {
   running: boolean;
+  /** The last row says how long its turn took. */
+  isEnded: boolean;
   showThinking: boolean;
   todos: TodoItem[] | null;
   onDismissTodos?: () => void;
@@ -15,10 +17,14 @@ export interface TailContext extends Work {
 }
 
 export const TranscriptTail = ({ context }: { context: TailContext }) => {
-  const { running, liveTurn, progress, toolGroup, showThinking, todos, onDismissTodos, cards } = context;
+  const { running, isEnded, liveTurn, progress, toolGroup, showThinking, todos, onDismissTodos, cards } =
+    context;
+  const hasWorked = useRef(false);
+  hasWorked.current ||= running;
+  const isEnding = hasWorked.current && !running && !isEnded;
   return (
     <div className={classes(styles.column, styles.tail)}>
-      <div className={styles.working}>
+      <div className={classes(styles.working, isEnding && styles.ending)}>
         <WorkingIndicator {...{ running, liveTurn, progress, toolGroup, showThinking }} />
       </div>
       {todos && todos.length > 0 && <ActiveTodos todos={todos} onDismiss={onDismissTodos} />}

@@ -56,7 +56,7 @@ test('the calls of a running turn stand below the rows until it ends, and what w
   transcript.setMessages(messages('u: say / a: say / a: read'));
   await expect.poll(rows).toBe('m1 m2 m3');
   expect(document.querySelector('[data-message-id="m3"]')?.textContent).toContain('Read');
-  expect(screen.getByTitle('Hide tool calls')).toBeTruthy();
+  await screen.findByTitle('Hide tool calls');
 });
 
 test('rows that come while the panel is hidden are there when it is shown', async () => {
@@ -86,7 +86,7 @@ test('the first message takes the place of the welcome; what a card shows has no
   expect(screen.getByText(/Type a message below to start\./)).toBeTruthy();
   transcript.setMessages(messages('u: say / u: say'));
   await expect.poll(rows).toBe('m1 m2');
-  expect(screen.queryByText(/Type a message/)).toBeNull();
+  await expect.poll(() => screen.queryByText(/Type a message/)).toBeNull();
   view.rerender(list({ pendingIds: new Set(['m2']) }));
   expect(rows()).toBe('m1');
 });

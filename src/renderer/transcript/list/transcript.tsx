@@ -23,7 +23,7 @@ import { useLive } from '../../stream/use-live.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';
 import { drawRow, LIST, type ListContext } from './draw-row.tsx';
 import { useMessageJumps } from './jump.ts';
-import { hasRow, NO_ROWS, nextRows, type Rows } from './rows.ts';
+import { hasFooter, hasRow, NO_ROWS, nextRows, type Rows } from './rows.ts';
 import type { TranscriptScroll } from './scroll.ts';
 import styles from './transcript.module.css';
 
@@ -136,6 +136,7 @@ function TranscriptView({
     setLoadingEarlier(false);
   };
 
+  const last = rows.messages.at(-1);
   const isLong = messages.length >= TRANSCRIPT_TAIL_LIMIT;
   const context: ListContext = {
     rows: rows.messages,
@@ -150,7 +151,9 @@ function TranscriptView({
     showLoadEarlier: isLong && !loadedAll,
     loadingEarlier,
     onLoadEarlier,
+    keepToTail: scroll.keepToTail,
     running,
+    isEnded: last !== undefined && hasFooter(last, truncations),
     liveTurn,
     progress,
     toolGroup: layout.trailing,

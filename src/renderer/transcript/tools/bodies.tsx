@@ -6,7 +6,7 @@ import { OutputWell } from '../../foundation/kit/layout.tsx';
 import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import { countOf } from '../../rules/format.ts';
 import { resolveToolOutput, trimOutputEdges } from '../../rules/text.ts';
-import { recordOf, strOrNull } from '../../rules/values.ts';
+import { recordOf, strOrNull, textIn } from '../../rules/values.ts';
 import styles from './bodies.module.css';
 import { UnifiedDiff } from './diff.tsx';
 
@@ -22,10 +22,7 @@ const inkedLinesOf = (text: string): string[] => text.split('\n').filter(line =>
 /** One text for all lines: a long output has thousands. The last break keeps an empty last line's height. */
 const Lines = ({ lines }: { lines: string[] }) => lines.length > 0 && <div>{`${lines.join('\n')}\n`}</div>;
 
-const inputText = ({ input }: ToolState, key: string): string => {
-  const value = recordOf(input)[key];
-  return typeof value === 'string' ? value : '';
-};
+const inputText = ({ input }: ToolState, key: string): string => textIn(recordOf(input)[key]);
 
 /** The output's end. */
 export function ConnectorOutput({ body, maxLines }: { body: string; maxLines?: number }) {

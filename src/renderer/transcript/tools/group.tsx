@@ -1,5 +1,6 @@
 import { motion } from 'motion/react';
 import { memo, useCallback, useState, useSyncExternalStore } from 'react';
+import { createChange } from '../../foundation/change.ts';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
@@ -16,18 +17,13 @@ export const TOOL_DETAILS_UPDATE_NOTE = 'Update your box to see tool details';
  * from the working line into its message when the turn ends.
  */
 const expanded = new Set<string>();
-const listeners = new Set<() => void>();
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+const { subscribe, notify } = createChange();
 
 export function setGroupExpanded(id: string, open: boolean): void {
   if (expanded.has(id) === open) return;
   if (open) expanded.add(id);
   else expanded.delete(id);
-  for (const listener of listeners) listener();
+  notify();
 }
 
 export function useGroupExpanded(id: string | undefined): [open: boolean, toggle: () => void] {

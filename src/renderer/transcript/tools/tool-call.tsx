@@ -4,7 +4,7 @@ import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { OutputWell } from '../../foundation/kit/layout.tsx';
 import { countOf } from '../../rules/format.ts';
 import { resolveToolOutput } from '../../rules/text.ts';
-import { isFiniteNum, isNonEmptyText, isObj, recordOf, strOrNull } from '../../rules/values.ts';
+import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf, strOrNull } from '../../rules/values.ts';
 import { ToolBody } from './bodies.tsx';
 import styles from './tool-call.module.css';
 import { ToolCard } from './tool-card.tsx';
@@ -98,7 +98,7 @@ export const ToolCall = memo(function ToolCall({ part, verbose, defaultExpanded 
 
 export const PatchCard = memo(function PatchCard({ part }: { part: PatchPart }) {
   const [isOpen, setOpen] = useState(false);
-  const files = Array.isArray(part.files) ? part.files : [];
+  const files = listOf(part.files);
   if (files.length === 0) return <ToolCard tone="ok" name="Patch" />;
   const list = files.join('\n');
   return (

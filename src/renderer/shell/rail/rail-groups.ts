@@ -1,5 +1,5 @@
 /** How the sidebar groups a project's sessions, and the keys by which the keyboard moves over its rows. */
-import type { Project, RailNode } from '../../shared/workspace.ts';
+import type { Project, RailNode } from '../../../shared/workspace.ts';
 import {
   flattenDescendants,
   projectTreeRoots,
@@ -7,7 +7,7 @@ import {
   type SessionPlace,
   windowNode,
   windowPinId,
-} from './rail.ts';
+} from '../../rules/rail.ts';
 
 /**
  * One row with everything beneath it, drawn one level in. The root is missing when it is pinned: it

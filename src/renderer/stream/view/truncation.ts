@@ -1,5 +1,5 @@
 /** Why a reply was cut off, and what the user can do about it. */
-import type { TruncationInfo } from '../../shared/transcript.ts';
+import type { TruncationInfo } from '../../../shared/transcript.ts';
 
 type TruncationKind = TruncationInfo['kind'];
 

@@ -1,7 +1,7 @@
 /** A transcript's first fetch is bounded and gets a second try. */
 
 /** Rejects when the fetch hasn't settled in time. Its late answer is ignored. */
-export function withTranscriptFetchTimeout<T>(fetchOnce: () => Promise<T>, timeoutMs: number): Promise<T> {
+function withTranscriptFetchTimeout<T>(fetchOnce: () => Promise<T>, timeoutMs: number): Promise<T> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(
       () => reject(new Error(`transcript fetch timed out after ${timeoutMs}ms`)),
