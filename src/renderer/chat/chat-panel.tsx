@@ -80,7 +80,7 @@ export function ChatPanel(props: ChatPanelProps) {
   const progress = useProgress(sessionId);
   const job = useJobView(sessionId);
   const loadError = useLive(transcript.store, fields => fields.transcriptLoadError);
-  const isLoaded = useLive(transcript.store, ({ messages }) => messages !== null);
+  const hasMessages = useLive(transcript.store, ({ messages }) => messages !== null);
   const presetLabel = usePresetLabel(sender);
   const { actions } = sender;
   const dirtyWorktree = useStoreOf(actions.store, fields => fields.dirtyWorktree);
@@ -92,7 +92,7 @@ export function ChatPanel(props: ChatPanelProps) {
 
   const [showThinking, setThinking] = useState(false);
   useThinkingKey(() => setThinking(shown => !shown));
-  useActivation(parts, isActive, isLoaded);
+  const isLoaded = useActivation(parts, isActive, hasMessages);
   const { registerModelControl, unregisterModelControl } = props;
   useEffect(() => {
     registerModelControl(sessionId, composer.model.selectModel);

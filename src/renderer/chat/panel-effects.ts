@@ -1,5 +1,5 @@
 /** What the rest of the page asks of a chat: a prompt to send, a text to take up, a place in it to show. */
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
 import { onPageEvent } from '../foundation/page-events.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
@@ -64,14 +64,30 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
   }, [sessionId, composer, submit]);
 }
 
-/** Whoever sees the session sees what it asks now, and can write at once. */
-export function useActivation({ stream, composer }: ChatParts, isActive: boolean, isLoaded: boolean): void {
+/** So long the first sight of a session waits for what it asks: a card that comes later pushes the text away. */
+const ASKED_MAX_WAIT_MS = 300;
+
+/**
+ * Whoever sees the session sees what it asks now, and can write at once. Answers whether there is enough to show.
+ */
+export function useActivation(
+  { stream, composer }: ChatParts,
+  isActive: boolean,
+  hasMessages: boolean,
+): boolean {
+  const [knowsAsked, setKnowsAsked] = useState(false);
   useEffect(() => {
     if (!isActive) return;
-    void stream.refreshPermissions();
-    void stream.refreshQuestions();
-    return () => useStore.getState().setSystemNotice(null);
+    const asked = Promise.all([stream.refreshPermissions(), stream.refreshQuestions()]);
+    const know = () => setKnowsAsked(true);
+    const timer = setTimeout(know, ASKED_MAX_WAIT_MS);
+    void asked.then(know);
+    return () => {
+      clearTimeout(timer);
+      useStore.getState().setSystemNotice(null);
+    };
   }, [stream, isActive]);
+  const isLoaded = hasMessages && knowsAsked;
   useEffect(() => {
     if (!isActive || !isLoaded) return;
     const frame = requestAnimationFrame(() => {
@@ -80,6 +96,7 @@ export function useActivation({ stream, composer }: ChatParts, isActive: boolean
     });
     return () => cancelAnimationFrame(frame);
   }, [composer, isActive, isLoaded]);
+  return isLoaded;
 }
 
 /** Every mounted chat listens, so that all of them show their reasoning, or none. */

@@ -30,7 +30,7 @@ export function describeWork({ liveTurn, progress, toolGroup }: Work, now: numbe
 
   if (run?.live) {
     const meta = join(label, run.calls > 1 && `${run.calls} tools`, ...clock);
-    return { headline: `${run.live.label}…`, meta: meta && `· ${meta}` };
+    return { headline: `${run.live.label.replace(/…$/, '')}…`, meta: meta && `· ${meta}` };
   }
   if (run && !label) return { headline: null, meta: join(`${verb}…`, run.label, ...clock) };
   const line = workingIndicatorLabel(progress, verb, elapsed, tokens);
