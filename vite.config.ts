@@ -11,6 +11,8 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     assetsInlineLimit: 0,
+    // The files come from this machine, so one large one is quicker than many.
+    chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
   },
 });

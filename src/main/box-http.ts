@@ -19,7 +19,8 @@ export interface BoxRequest {
 
 export interface BoxReply {
   status: number;
-  text: string;
+  /** The JSON that came, or the text when it is none; null for an empty reply. */
+  data: unknown;
 }
 
 /** A path below the configured address, or null when that address is none. */
@@ -61,8 +62,17 @@ export function openBox(url: URL, request: BoxRequest = {}): Promise<IncomingMes
   });
 }
 
+function parseReply(body: string): unknown {
+  if (body === '') return null;
+  try {
+    return JSON.parse(body);
+  } catch {
+    return body;
+  }
+}
+
 /** Asks and reads the whole answer, whatever its status. Rejects when the box can't be reached. */
 export async function callBox(url: URL, request?: BoxRequest): Promise<BoxReply> {
   const reply = await openBox(url, request);
-  return { status: reply.statusCode ?? 0, text: await text(reply) };
+  return { status: reply.statusCode ?? 0, data: parseReply(await text(reply)) };
 }

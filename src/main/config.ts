@@ -13,6 +13,7 @@ import {
 import { dirname, join } from 'node:path';
 import type { DesktopShell } from '../desktop/api.ts';
 import type { LocalConfig } from '../shared/config.ts';
+import { isObj } from '../shared/records.ts';
 import { isValidBoxToken } from '../shared/transport.ts';
 
 type Secrets = Pick<DesktopShell['secrets'], 'seal' | 'open'>;
@@ -33,12 +34,8 @@ const RETIRED_KEYS = [
   'iosSimulatorName',
 ];
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 function migrateProjects(projects: unknown): LocalConfig['projects'] {
-  if (!Array.isArray(projects) || !projects.every(isRecord))
-    throw new Error('"projects" is no list of records');
+  if (!Array.isArray(projects) || !projects.every(isObj)) throw new Error('"projects" is no list of records');
   return projects.map(project =>
     project.tmuxSession
       ? project
@@ -48,7 +45,7 @@ function migrateProjects(projects: unknown): LocalConfig['projects'] {
 
 /** Brings what an earlier version wrote to today's shape. Keys that we don't know stay. */
 export function migrateConfig(stored: unknown): LocalConfig {
-  const config = isRecord(stored) ? { ...stored } : {};
+  const config = isObj(stored) ? { ...stored } : {};
   if (config.capExecutorEnabled === true && !('pluginsEnabled' in config)) config.pluginsEnabled = true;
   for (const key of RETIRED_KEYS) delete config[key];
   if (config.projects) config.projects = migrateProjects(config.projects);

@@ -1,4 +1,5 @@
 /** Saves a box's file into the user's downloads folder. */
+import { rmSync } from 'node:fs';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { join, posix, win32 } from 'node:path';
@@ -43,16 +44,27 @@ async function createUnique(folder: string, name: string): Promise<{ path: strin
   }
 }
 
+const unfinished = new Set<string>();
+
+/** When the host ends in the middle of a download, half a file must not pass for a whole one. */
+export function dropUnfinished(): void {
+  for (const path of unfinished) rmSync(path, { force: true });
+}
+process.on('exit', dropUnfinished);
+
 /** Writes the reply into a new file and answers its path. Nothing is left of a file that breaks off. */
 async function save(reply: IncomingMessage, folder: string, name: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const { path, file } = await createUnique(folder, name);
+  unfinished.add(path);
   try {
     await pipeline(reply, file.createWriteStream());
     return path;
   } catch (error) {
     await rm(path, { force: true });
     throw error;
+  } finally {
+    unfinished.delete(path);
   }
 }
 

@@ -1,6 +1,7 @@
 /** How the main window looks, and which page it shows. */
 import type { WindowOptions } from '../desktop/api.ts';
 import type { TitleBarColors } from '../shared/bridge.ts';
+import { recordOf } from '../shared/records.ts';
 
 export const mainWindowOptions = (title: string, argv: string[]): WindowOptions => ({
   page: `index.html${demoQuery(argv)}`,
@@ -24,8 +25,8 @@ const HEX6 = /^#[0-9a-f]{6}$/i;
 
 /** Only Windows draws its caption buttons over the page, in colours that the page may choose. */
 export function titleBarOverlayUpdate(platform: string, colors: unknown): TitleBarColors | null {
-  if (platform !== 'win32' || typeof colors !== 'object' || colors === null) return null;
-  const { color, symbolColor } = colors as Record<string, unknown>;
+  if (platform !== 'win32') return null;
+  const { color, symbolColor } = recordOf(colors);
   const sound = (value: unknown): value is string => typeof value === 'string' && HEX6.test(value);
   return sound(color) && sound(symbolColor) ? { color, symbolColor } : null;
 }

@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { MemoryShell } from '../desktop/memory.ts';
-import { localFileName } from './download.ts';
+import { dropUnfinished, localFileName } from './download.ts';
 import { type HostParts, startHost } from './host.ts';
 import { LoopbackBox } from './loopback-box.ts';
 import { claimPairing } from './pairing.ts';
@@ -185,6 +185,18 @@ describe('a download', () => {
     box.answer = () => answer;
     expect(await download('/out/plot.png')).toBe('');
     expect(saved()).toEqual([]);
+  });
+
+  test('that the end of the host cuts off leaves nothing behind', async () => {
+    await pair();
+    box.answer = () => reply => void reply.writeHead(200).write('half');
+    const cutOff = download('/out/plot.png');
+    await vi.waitFor(() => expect(saved()).toEqual(['plot.png']));
+    expect(process.listeners('exit')).toContain(dropUnfinished);
+    dropUnfinished();
+    expect(saved()).toEqual([]);
+    await box.close();
+    expect(await cutOff).toBe('');
   });
 
   test('asks nobody while unpaired', async () => {

@@ -12,14 +12,6 @@ const CLAIM_TIMEOUT_MS = 15_000;
 /** Trimmed text, or "" for whatever else a hand-edited file may hold. */
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
-function jsonOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
-
 export type PersistPairing = (
   pairing: Required<Pick<LocalConfig, 'serverUrl' | 'boxId' | 'boxToken'>>,
 ) => unknown;
@@ -51,7 +43,7 @@ export async function claimPairingDirect(
       body: { pairing_code: code },
       signal: AbortSignal.timeout(timeoutMs),
     });
-    outcome = classifyClaimResult(reply.status, jsonOrNull(reply.text));
+    outcome = classifyClaimResult(reply.status, reply.data);
   } catch {
     return networkFailure();
   }

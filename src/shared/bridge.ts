@@ -139,8 +139,8 @@ type Ask<C extends HostChannel> = (
 type Listen<C extends NoticeChannel> = (callback: (payload: HostNotices[C]) => void) => Stop;
 
 /**
- * The object that the host puts into the page as `__breloPreload`. Operations whose turn has not
- * come are missing from it, so callers test a member before they use it.
+ * The object that the host puts into the page as `__breloPreload`. All members are there; one whose
+ * operation the host doesn't answer yet rejects.
  */
 export interface BreloPreload {
   configGet: Ask<'config:get'>;

@@ -229,6 +229,7 @@ export const BOX_CHANNELS = {
 export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
   BOX_CHANNELS.tmuxNewSession,
   BOX_CHANNELS.tmuxNewWindow,
+  BOX_CHANNELS.tmuxRenameSession,
   BOX_CHANNELS.tmuxKillSession,
   BOX_CHANNELS.tmuxKillWindow,
   BOX_CHANNELS.projectCreateScratch,
@@ -256,6 +257,7 @@ export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
   BOX_CHANNELS.opencodeClearSession,
   BOX_CHANNELS.opencodeCreateEphemeralSession,
   BOX_CHANNELS.opencodeRestart,
+  BOX_CHANNELS.opencodeProviderAuth,
   BOX_CHANNELS.accountsAddSeat,
   BOX_CHANNELS.accountsAddSeatConfirm,
   BOX_CHANNELS.accountsResignSeat,
@@ -268,6 +270,7 @@ export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
   BOX_CHANNELS.routinesConvertCommit,
   BOX_CHANNELS.routinesKeepInSidebar,
   BOX_CHANNELS.routinesMoveToChat,
+  BOX_CHANNELS.routinesMoveBack,
   BOX_CHANNELS.delegateStart,
   BOX_CHANNELS.delegateApprove,
   BOX_CHANNELS.delegateDecline,

@@ -1,4 +1,5 @@
 /** How a pairing code turns into a box token, and what to say when it doesn't. */
+import { recordOf } from './records.ts';
 import { isValidBoxToken } from './transport.ts';
 
 export const FAILURE_MESSAGE = {
@@ -25,11 +26,10 @@ export const networkFailure = (): ClaimOutcome & { ok: false } => fail('network'
 function parseClaimResponse(
   body: unknown,
 ): { ok: true; boxToken: string; boxId: string } | { ok: false; error: 'invalid_response' } {
-  if (typeof body === 'object' && body !== null) {
-    const { box_token: boxToken, box_id: boxId } = body as Record<string, unknown>;
-    if (isValidBoxToken(boxToken) && isValidBoxToken(boxId)) return { ok: true, boxToken, boxId };
-  }
-  return { ok: false, error: 'invalid_response' };
+  const { box_token: boxToken, box_id: boxId } = recordOf(body);
+  return isValidBoxToken(boxToken) && isValidBoxToken(boxId)
+    ? { ok: true, boxToken, boxId }
+    : { ok: false, error: 'invalid_response' };
 }
 
 export function classifyClaimResult(status: number, body: unknown): ClaimOutcome {

@@ -1,4 +1,5 @@
 /** Who a box is and where it is reached. */
+import { recordOf } from './records.ts';
 
 /** Each box has a name of its own below this one. */
 const BOXES_DOMAIN = 'boxes.brelo.dev';
@@ -17,9 +18,6 @@ export function boxDirectUrl(boxId: string): string {
 }
 
 export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '');
-
-const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 type TransportMode = 'http' | 'onboarding';
 

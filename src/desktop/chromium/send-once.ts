@@ -8,8 +8,13 @@ export interface Reply {
   body: Buffer;
 }
 
-const http = new HttpAgent({ keepAlive: true });
-const https = new HttpsAgent({ keepAlive: true });
+/**
+ * How long an unused connection is kept. A browser notices when the machine has slept or changed its
+ * network; nobody does here, and on a dead connection a prompt would wait for minutes.
+ */
+const KEPT_MS = 4_000;
+const http = new HttpAgent({ keepAlive: true, timeout: KEPT_MS });
+const https = new HttpsAgent({ keepAlive: true, timeout: KEPT_MS });
 
 export function sendOnce(
   url: string,

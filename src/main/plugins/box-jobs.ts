@@ -1,5 +1,6 @@
 /** What the desktop asks the box about plugin jobs, and what it reports. */
 import type { LocalConfig } from '../../shared/config.ts';
+import { isObj, recordOf } from '../../shared/records.ts';
 import { type BoxRequest, boxUrl, callBox } from '../box-http.ts';
 
 /** `capability` is a plugin's name, or one of the desktop's own abilities. */
@@ -21,18 +22,6 @@ const DONE_RETRY_MS = 5_000;
 /** A batch of log that the box leaves lying for so long is lost, rather than holding the job up. */
 const LOG_PATIENCE_MS = 30_000;
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-function parseReply(text: string): unknown {
-  if (text === '') return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
-}
-
 /** Never fails: that the box can't be reached is an answer too. */
 export async function postApi(
   config: ConfigGetter,
@@ -43,14 +32,13 @@ export async function postApi(
   const url = boxUrl(serverUrl, path);
   if (!url) return { ok: false, status: 0, error: 'no box is paired' };
   try {
-    const { status, text } = await callBox(url, { ...request, token: boxToken });
-    const data = parseReply(text);
+    const { status, data } = await callBox(url, { ...request, token: boxToken });
     if (status >= 200 && status <= 299) return { ok: true, status, data };
-    const reason = isRecord(data) ? data.error : undefined;
+    const { error } = recordOf(data);
     return {
       ok: false,
       status,
-      error: reason ? String(reason) : `${request.method ?? 'GET'} ${path}: HTTP ${status}`,
+      error: error ? String(error) : `${request.method ?? 'GET'} ${path}: HTTP ${status}`,
     };
   } catch (error) {
     return { ok: false, status: 0, error: (error as Error).message };
@@ -64,8 +52,7 @@ export function jobPath(id: string, step = ''): string {
 }
 
 export function readJob(value: unknown): CapJob | null {
-  if (!isRecord(value)) return null;
-  const { id, capability } = value;
+  const { id, capability } = recordOf(value);
   return typeof id === 'string' && typeof capability === 'string' ? { id, capability } : null;
 }
 
@@ -77,7 +64,7 @@ export async function queuedJobs(config: ConfigGetter): Promise<CapJob[]> {
     else console.error('[cap] catch-up GET failed', reply.status);
     return [];
   }
-  const jobs = isRecord(reply.data) ? (reply.data.jobs ?? []) : undefined;
+  const jobs = isObj(reply.data) ? (reply.data.jobs ?? []) : undefined;
   if (!Array.isArray(jobs)) return [];
   const readable = jobs.map(readJob).filter(job => job !== null);
   console.log(
@@ -91,8 +78,8 @@ export async function queuedJobs(config: ConfigGetter): Promise<CapJob[]> {
 export async function getJobFull(config: ConfigGetter, id: string): Promise<Record<string, unknown>> {
   const reply = await postApi(config, jobPath(id));
   if (!reply.ok) throw new Error(reply.error);
-  const input = isRecord(reply.data) ? (reply.data.input ?? {}) : undefined;
-  if (!isRecord(input)) throw new Error('malformed job payload');
+  const input = isObj(reply.data) ? (reply.data.input ?? {}) : undefined;
+  if (!isObj(input)) throw new Error('malformed job payload');
   return input;
 }
 

@@ -2,6 +2,7 @@
 import type { Stop } from '../../desktop/api.ts';
 import type { DesktopNotifyPayload } from '../../shared/box-services.ts';
 import { IPC } from '../../shared/channels.ts';
+import { recordOf } from '../../shared/records.ts';
 import type { ServiceContext } from '../context.ts';
 import { createBusConsumer } from './bus.ts';
 
@@ -21,7 +22,7 @@ export const startServerUpdateForwarder = ({ config, notify }: ForwarderContext)
     config,
     kind: 'serverUpdateAvailable',
     onPayload: payload => {
-      const { version, notesUrl } = (payload ?? {}) as Record<string, unknown>;
+      const { version, notesUrl } = recordOf(payload);
       if (typeof version !== 'string' || version === '') return;
       notify(IPC.serverUpdateAvailable, {
         version,

@@ -108,11 +108,12 @@ test('only a missing channel gives the fallback', async () => {
   await expect(rpcOptional('outbox:list', [], 's1')).rejects.toBeInstanceOf(AuthRequiredError);
 });
 
-test('what the box says about its configuration is not logged', async () => {
-  answer = reply(400, { error: 'bad groqApiKey gsk_123' });
+test('what the box says of a key that it was sent is not logged', async () => {
+  answer = reply(400, { error: 'bad key gsk_123' });
   await expect(rpc('config:update', {})).rejects.toThrow('gsk_123');
-  expect(ship).toHaveBeenCalledOnce();
-  expect(JSON.stringify(vi.mocked(ship).mock.lastCall)).not.toContain('gsk_123');
+  await expect(rpc('opencode:discover-models', 'http://models', 'gsk_123')).rejects.toThrow('gsk_123');
+  expect(ship).toHaveBeenCalledTimes(2);
+  expect(JSON.stringify(vi.mocked(ship).mock.calls)).not.toContain('gsk_123');
 });
 
 test('without a paired address only a page that a box serves knows one', async () => {

@@ -128,6 +128,9 @@ export async function orAnswer<T>(request: Promise<T>, unanswered: (message: str
   }
 }
 
+/** Calls that bring keys and secrets to the box, whose complaint about one may quote it. */
+const CARRIES_SECRETS = /^(config|secrets):|^opencode:(provider-auth|set-providers|discover-models)$/;
+
 export const boxUpgradingListeners = new Set<() => void>();
 
 function noteBoxUpgrading(): void {
@@ -169,9 +172,8 @@ async function call(channel: BoxChannel, args: unknown[], timeoutMs?: number): P
   if (status === 503 && reply.upgrade === true) noteBoxUpgrading();
   if (status < 200 || status > 299 || reply.error) {
     const error = replyError(status, reply);
-    // What the box says about its configuration may quote the keys in it.
-    const shown = channel.startsWith('config:') ? httpError(status) : error;
-    ship('error', 'rpc failed', { channel, ms, error: shown });
+    const logged = CARRIES_SECRETS.test(channel) ? httpError(status) : error;
+    ship('error', 'rpc failed', { channel, ms, error: logged });
     throw new Error(error);
   }
   if (ms > SLOW_MS) ship('warn', 'rpc slow', { channel, ms });

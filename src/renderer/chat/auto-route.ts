@@ -67,7 +67,8 @@ export class AutoRouting {
   async route(media: readonly PromptAttachment[], agent = 'build'): Promise<ModelSelection | null> {
     const { composer, transcript, stream } = this.parts;
     const { model, config } = composer;
-    const { routedModel: incumbent, modelOverride } = model.fields;
+    const incumbent = model.fields.routedModel;
+    const modelOverride = model.keepRouted();
     if (this.folder !== config.cwd) this.incumbentHealthy = true;
     this.folder = config.cwd;
 

@@ -81,11 +81,12 @@ export function useProgress(sessionId: string): ProgressRecord | null {
   useEffect(() => useStore.getState().setChatProgressLabel(sessionId, label), [sessionId, label]);
 
   const attention = progressAttentionKind(progress?.state);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answered card takes the mark away, the next record brings it back.
   useEffect(() => {
-    if (!attention) return;
-    const { setChatAttention } = useStore.getState();
-    setChatAttention(sessionId, attention);
-    return () => setChatAttention(sessionId, null);
+    if (attention) useStore.getState().setChatAttention(sessionId, attention);
+  }, [sessionId, attention, progress]);
+  useEffect(() => {
+    if (attention) return () => useStore.getState().setChatAttention(sessionId, null);
   }, [sessionId, attention]);
   return progress;
 }
@@ -150,7 +151,7 @@ function useStaleCache(payload: CachePayload | null): StaleCache {
   }, [staleAt]);
   return {
     isStale: now >= staleAt,
-    idleMs: payload?.lastCompleted ? Math.max(0, now - payload.lastCompleted) : 0,
+    idleMs: payload?.lastCompleted ? Math.max(0, Math.min(now, staleAt) - payload.lastCompleted) : 0,
     staleTokens: payload?.staleTokens ?? 0,
   };
 }

@@ -237,6 +237,20 @@ test('on Auto, nothing overtakes a prompt whose model is still being picked', as
   expect(texts).toEqual(['One', 'Two']);
 });
 
+test('back on Auto, the model that the router keeps is the one that answers', async () => {
+  const { model } = composer;
+  const routed = { providerID: 'anthropic', modelID: 'opus' };
+  model.selectAuto();
+  model.applyRouted(routed, 'strong at code');
+  model.selectModel({ providerID: 'openai', modelID: 'gpt' });
+  model.selectAuto();
+  box.answer('routing:choose', () => ({ kind: 'routed', model: routed, alternatives: [] }));
+  await write('One');
+  const { args } = await box.waitForCall('opencode:prompt');
+  expect(args[0]).toMatchObject({ model: routed });
+  expect(model.fields.modelOverride).toEqual(routed);
+});
+
 test('where Auto finds no healthy model, the prompt stays and the health can be reset', async () => {
   composer.model.store.setState({ choice: { kind: 'auto' } });
   box.answer('routing:choose', () => ({

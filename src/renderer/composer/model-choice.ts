@@ -100,6 +100,13 @@ export class ModelChoice {
     return next;
   }
 
+  /** Auto stays where it went last, also when another model was chosen in between. Answers what to send with. */
+  keepRouted(): ModelSelection | null {
+    const { modelOverride, routedModel } = this.fields;
+    if (!modelOverride && routedModel) this.setModelOverride(routedModel);
+    return modelOverride ?? routedModel;
+  }
+
   undoRouted = (): void => {
     const incumbent = this.fields.routed?.incumbent;
     if (incumbent) this.selectModel(incumbent);

@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/fake-api.ts';
@@ -80,6 +80,28 @@ test('hidden folders, and one that is not there', async () => {
   await userEvent.type(field(), '/nowhere/');
   await screen.findByText('No such folder');
   expect(rows()).toEqual([]);
+});
+
+test('what could not be listed is listed when the dialog opens again, or when the line is back', async () => {
+  let lineBack = () => {};
+  const fsListDirs = vi.fn().mockRejectedValue(new Error('Failed to fetch'));
+  installFake({
+    fsListDirs,
+    gitListWorktrees: async () => [],
+    onSyncDelta: listener => {
+      lineBack = () => listener({ resync: true });
+      return () => {};
+    },
+  });
+  const picker = { initialPath: '/srv/', onSelect, onCancel };
+  const { rerender } = render(<FolderPickerModal open={false} {...picker} />);
+  await vi.waitFor(() => expect(fsListDirs).toHaveBeenCalledOnce());
+  rerender(<FolderPickerModal open {...picker} />);
+  await vi.waitFor(() => expect(fsListDirs).toHaveBeenCalledTimes(2));
+  await screen.findByText('No connection to your box');
+  fsListDirs.mockResolvedValue({ dir: '/srv', entries: [] });
+  act(() => lineBack());
+  await screen.findByText('No subfolders');
 });
 
 test('a choice that is still being looked into ends with the dialog', async () => {

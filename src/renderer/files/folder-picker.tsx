@@ -10,12 +10,13 @@ import {
   useRef,
   useState,
 } from 'react';
-import { boxApi } from '../foundation/api.ts';
+import { boxApi, installedApi } from '../foundation/api.ts';
 import { Button, IconButton } from '../foundation/kit/buttons.tsx';
 import { Modal } from '../foundation/kit/dialogs.tsx';
 import { ListRow } from '../foundation/kit/layout.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
-import { messageOf } from '../rules/values.ts';
+import { onLineBack } from '../foundation/subscriptions.ts';
+import { failureText } from '../rules/connection.ts';
 import {
   breadcrumbs,
   chosenFolder,
@@ -130,6 +131,8 @@ function useFolders(open: boolean, initialPath: string) {
   /** Only what the user types is completed. */
   const [completes, setCompletes] = useState(false);
   const [listing, setListing] = useState<Listing>({ rows: [], gitLabel: '', loading: true, error: null });
+  /** Goes up when the folder may hold others than when it was listed. */
+  const [outdated, setOutdated] = useState(0);
   const change = (patch: Partial<Listing>) => setListing(held => ({ ...held, ...patch }));
 
   const goTo = (next: string) => {
@@ -141,7 +144,9 @@ function useFolders(open: boolean, initialPath: string) {
     setPath(initialPath);
     setCompletes(false);
     setShowHidden(false);
+    setOutdated(count => count + 1);
   }, [open, initialPath]);
+  useEffect(() => onLineBack(installedApi(), () => setOutdated(count => count + 1)), []);
 
   const folder = listedFolder(path);
   const list = useEffectEvent(async (isCurrent: () => boolean) => {
@@ -156,7 +161,7 @@ function useFolders(open: boolean, initialPath: string) {
         .catch(() => null);
       if (isCurrent()) change({ gitLabel: gitStateLabel(worktrees), loading: false });
     } catch (error) {
-      if (isCurrent()) change({ rows: [], gitLabel: '', loading: false, error: messageOf(error) });
+      if (isCurrent()) change({ rows: [], gitLabel: '', loading: false, error: failureText(error) });
     }
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each folder is listed anew.
@@ -167,7 +172,7 @@ function useFolders(open: boolean, initialPath: string) {
       current = false;
       clearTimeout(timer);
     };
-  }, [folder]);
+  }, [folder, outdated]);
 
   const goHome = async () => {
     setCompletes(false);

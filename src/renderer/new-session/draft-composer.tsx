@@ -174,7 +174,7 @@ function FolderPlace({ draft, start, onPickFolder }: PieceProps & { onPickFolder
       ) : (
         <Tag
           icon={<GitBranch size={12} />}
-          title={isRepository ? `On branch ${branch}` : 'Not a git repository'}
+          title={isRepository ? branch && `On branch ${branch}` : 'Not a git repository'}
         >
           <span className={styles.cut}>{branch || 'no branch'}</span>
         </Tag>

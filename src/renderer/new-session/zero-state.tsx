@@ -175,7 +175,7 @@ function RepoRow({ repo, setup, fields: { ticked, progress, homeDir } }: RepoRow
       leading={<Checkbox checked={ticked.has(path)} ariaLabel={`Set up ${name}`} onChange={toggle} />}
       name={name}
       secondary={describeRepoRow(repo, homeDir)}
-      trailing={lastCommitAt === undefined ? '—' : formatAge(nowMs() - lastCommitAt)}
+      trailing={lastCommitAt == null ? '—' : formatAge(nowMs() - lastCommitAt)}
       title={originUrl ? undefined : path}
       onClick={toggle}
     />

@@ -1,10 +1,7 @@
 /** Readers for what a newer or older box may send in another shape. */
+import { isObj } from '../../shared/records.ts';
 
-export const isObj = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-/** The record, or an empty one for anything else. */
-export const recordOf = (value: unknown): Record<string, unknown> => (isObj(value) ? value : {});
+export { isObj, recordOf } from '../../shared/records.ts';
 
 /** The list, or an empty one for anything else. */
 export function listOf<T>(value: readonly T[] | null | undefined): T[];

@@ -1,3 +1,4 @@
+import { SquareTerminal } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { ModelRef } from '../../shared/config.ts';
 import { reopenEvents } from '../box/events.ts';
@@ -8,11 +9,13 @@ import { Terminal } from '../files/terminal.tsx';
 import { installedApi } from '../foundation/api.ts';
 import { BUILT } from '../foundation/built.ts';
 import { toggleArtifacts, useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
+import { IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { GlobalToasts } from '../foundation/kit/toasts.tsx';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
+import type { SessionMode } from '../foundation/preferences.ts';
 import { SidebarRevealButton } from '../foundation/sidebar-toggle.tsx';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -295,6 +298,10 @@ export function Shell() {
                 last known state
               </span>
             )}
+            <span className={styles.spring} />
+            {BUILT.terminal && activeSessionId && !activeDraftId && (
+              <ModeToggle mode={mode} setMode={setMode} />
+            )}
             <span className={styles.captionSpace} />
           </header>
         )}
@@ -397,6 +404,7 @@ export function Shell() {
       {searchOpen && activeSessionId && (
         <SearchPalette
           sessionId={activeSessionId}
+          isCovered={covered}
           projects={projects}
           onJumpToWindow={jumpToWindow}
           onClose={() => setSearchOpen(false)}
@@ -420,6 +428,20 @@ export function Shell() {
         />
       )}
     </div>
+  );
+}
+
+/** The way back from a session's terminal to its chat, and from an agent's own terminal to the plain one. */
+function ModeToggle({ mode, setMode }: { mode: SessionMode; setMode: (mode: SessionMode) => void }) {
+  const [next, label] =
+    mode === 'terminal' ? (['chat', 'Chat'] as const) : (['terminal', 'Terminal'] as const);
+  return (
+    <IconButton
+      label={label}
+      title={`Switch to ${label}`}
+      icon={<SquareTerminal size={16} />}
+      onClick={() => setMode(next)}
+    />
   );
 }
 

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
+import { BUILT } from '../../foundation/built.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { MOTION_BASE } from '../../foundation/kit/motion.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
@@ -43,7 +44,7 @@ export function SendErrorCard({ error, stream, sender }: SendErrorCardProps) {
           {resetting ? 'Resetting…' : 'Reset health'}
         </Button>
       )}
-      {reconnect && (
+      {reconnect && BUILT.settings && (
         <Button
           tone="default"
           size="sm"

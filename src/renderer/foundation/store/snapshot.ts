@@ -23,6 +23,7 @@ interface PersistedSnapshot {
 /** As the box sent them, before this page's own pairing was merged in. */
 let lastRawConfig: AppConfig | null = null;
 let lastRawProjects: Project[] = [];
+let restored: AppConfig | null = null;
 let snapshotBoxId = '';
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -33,6 +34,9 @@ function withoutCredentials(config: AppConfig): AppConfig {
 }
 
 export const lastConfigReceived = (): AppConfig | null => lastRawConfig;
+
+/** The configuration that this start began with, if a snapshot had one. */
+export const restoredConfig = (): AppConfig | null => restored;
 
 export function noteReceived({ config, projects }: SyncPayload['changed']): void {
   if (config) lastRawConfig = config;
@@ -64,6 +68,7 @@ export function readSnapshot(currentBoxId: string): SyncPayload | null {
     const { gen, seq, boxId, projects, config, stale } = saved;
     const isOurs = !boxId || !currentBoxId || boxId === currentBoxId;
     if (isOurs && typeof gen === 'string' && isFiniteNum(seq) && Array.isArray(projects) && isObj(config)) {
+      restored = config;
       return { gen, seq, changed: { projects, config, stale: stale === true } };
     }
   }

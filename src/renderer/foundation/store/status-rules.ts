@@ -1,5 +1,5 @@
 /** How a session window's status follows from what the box and the live stream say. */
-import type { AttentionKind, WindowStatusEntry } from '../../../shared/workspace.ts';
+import type { AttentionKind, Project, WindowStatusEntry } from '../../../shared/workspace.ts';
 import { resolveSessionOwner, sessionOwners } from '../../rules/session-owner.ts';
 import type { StoreFields, WindowStatus } from './state.ts';
 
@@ -82,6 +82,29 @@ export const chatRunning = (
     };
   }),
 });
+
+/**
+ * A status goes where its session goes: projects are renamed, windows renumbered, and the numbers of closed ones
+ * used again.
+ */
+export function followSessions({ projects, status }: StatusFields, next: Project[]): StatusMap {
+  const places = sessionOwners(next);
+  const moved = [...sessionOwners(projects)].filter(([sessionId, { tmuxSession, windowIndex }]) => {
+    const place = places.get(sessionId);
+    return place?.tmuxSession !== tmuxSession || place.windowIndex !== windowIndex;
+  });
+  let followed = status;
+  for (const [, { tmuxSession, windowIndex }] of moved) {
+    const { [windowIndex]: left, ...others } = followed[tmuxSession] ?? {};
+    if (left) followed = { ...followed, [tmuxSession]: others };
+  }
+  for (const [sessionId, { tmuxSession, windowIndex }] of moved) {
+    const place = places.get(sessionId);
+    const record = status[tmuxSession]?.[windowIndex];
+    if (place && record) followed = withRecord(followed, place.tmuxSession, place.windowIndex, record);
+  }
+  return followed;
+}
 
 /** A run is often told of before the window that shows it. */
 export function withLiveRuns(state: StatusFields): StatusMap {

@@ -104,6 +104,20 @@ test('a run that is told of before its window shows there, and its end is news',
   expect(told('away')).toBe('idle');
 });
 
+test.each([
+  // "away" waits for an answer; then the project has these sessions, in windows 0 and 1
+  ['app', ['away', 'seen'], ['question', null]],
+  ['app', ['seen', 'new'], [null, null]],
+  ['renamed', ['seen', 'away'], [null, 'question']],
+])('a status follows its session: in %s with %j, %j', (tmuxSession, sessions, kinds) => {
+  store().setChatAttention('away', 'question');
+  store().applyProjects([
+    { tmuxSession, defaultCwd: '/app', windows: sessions.map((session, index) => chat(index, session)) },
+  ]);
+  const records = store().status[tmuxSession];
+  expect([0, 1].map(index => records?.[index]?.attentionKind ?? null)).toEqual(kinds);
+});
+
 test('a status batch tells of terminals, and leaves chats to their live frames', () => {
   const batch = (...running: boolean[]) =>
     store().applyStatusBatch(

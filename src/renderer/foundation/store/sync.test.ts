@@ -193,6 +193,17 @@ describe('the snapshot', () => {
     expect(saved().boxId).toBe('box-a');
   });
 
+  test('has no credentials, so the first refresh fetches them, also when nothing has changed', async () => {
+    storage.setItem(SNAPSHOT_KEY, JSON.stringify(sound));
+    loadPersistedSnapshot('box-a');
+    const configGet = vi.fn(async () => ({ ...config, ...secrets, cacheTtl: '5m' }));
+    install({ syncSnapshot: async () => payload(5, {}), configGet });
+    await store().refresh();
+    await store().refresh();
+    expect(store()).toMatchObject({ groqApiKey: 'secret-2', openaiApiKey: 'secret-3', cacheTtl: '1h' });
+    expect(configGet).toHaveBeenCalledOnce();
+  });
+
   test('is gone after an unpair, with the pairing and all that the box told', async () => {
     saveCredentials({ brelo_server: 'https://box.example', brelo_token: 'token' });
     store().applySyncPayload(payload(1, { config: { ...config, ...secrets }, projects: [project('app 0')] }));

@@ -9,9 +9,9 @@ import { mirrorOf } from './config-mirror.ts';
 import { withoutBox } from './initial.ts';
 import { defaultWindow } from './selectors.ts';
 import type { Slice } from './slice.ts';
-import { forgetSnapshot, noteReceived, schedulePersist } from './snapshot.ts';
+import { forgetSnapshot, noteReceived, restoredConfig, schedulePersist } from './snapshot.ts';
 import type { SessionDraft, StoreFields } from './state.ts';
-import { withLiveRuns } from './status-rules.ts';
+import { followSessions, withLiveRuns } from './status-rules.ts';
 
 /** This page's own pairing wins over the copy that the box keeps. */
 const mergeLocalPairing = (config: AppConfig): AppConfig => ({
@@ -27,7 +27,7 @@ const holdsWork = ({ submitting, input, attachments }: SessionDraft): boolean =>
 const hasWindow = (project: Project | undefined, index: number | undefined): index is number =>
   project?.windows.some(window => window.index === index) ?? false;
 
-/** The new list with the project and the windows that are shown in it. */
+/** The new list with the project and the windows that are shown in it, and what is known of its sessions. */
 function placeProjects(state: StoreFields, next: Project[]): Partial<StoreFields> {
   const projects = keepSameByKey(state.projects, next, project => project.tmuxSession);
   const byName = new Map(projects.map(project => [project.tmuxSession, project]));
@@ -51,6 +51,7 @@ function placeProjects(state: StoreFields, next: Project[]): Partial<StoreFields
     projects,
     activeProjectName: active,
     activeWindowByProject: keepSame(state.activeWindowByProject, Object.fromEntries(windows)),
+    status: followSessions(state, projects),
   };
 }
 
@@ -65,6 +66,17 @@ export const createSync: Slice<
 > = (set, get) => {
   /** Goes up when the box changes: what the one before still answers no longer counts. */
   let pairing = 0;
+  /** The configuration in use is the snapshot's, which has no credentials. */
+  let lacksCredentials = false;
+
+  /** The box sends its configuration only when that has changed since the snapshot. */
+  async function readCredentials(): Promise<void> {
+    const asked = pairing;
+    const { groqApiKey, openaiApiKey } = mirrorOf(await boxApi().configGet());
+    if (asked !== pairing || !lacksCredentials) return;
+    lacksCredentials = false;
+    set({ groqApiKey, openaiApiKey });
+  }
 
   return {
     async refresh() {
@@ -75,7 +87,10 @@ export const createSync: Slice<
           ...(syncSeq !== null && { sinceSeq: syncSeq }),
           ...(syncGen !== null && { sinceGen: syncGen }),
         });
-        if (asked === pairing) get().applySyncPayload(payload);
+        if (asked !== pairing) return;
+        get().applySyncPayload(payload);
+        // One that fails is made up for by the next refresh.
+        if (lacksCredentials) readCredentials().catch(() => {});
       } else {
         const config = await boxApi().configGet();
         if (asked === pairing) get().applyConfig(config);
@@ -86,7 +101,10 @@ export const createSync: Slice<
       const { syncGen, syncSeq } = get();
       if (gen === syncGen && (syncSeq === null || seq <= syncSeq)) return;
       noteReceived(changed);
-      if (changed.config) get().applyConfig(mergeLocalPairing(changed.config));
+      if (changed.config) {
+        get().applyConfig(mergeLocalPairing(changed.config));
+        lacksCredentials = changed.config === restoredConfig();
+      }
       if (changed.projects) get().applyProjects(changed.projects);
       set({ syncGen: gen, syncSeq: seq, ...('stale' in changed && { boxStale: Boolean(changed.stale) }) });
       schedulePersist(get);
@@ -105,6 +123,7 @@ export const createSync: Slice<
 
     clearPairing() {
       pairing += 1;
+      lacksCredentials = false;
       forgetCredentials();
       forgetSnapshot();
       set(({ theme }) => withoutBox(theme));

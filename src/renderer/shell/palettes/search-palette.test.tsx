@@ -37,7 +37,7 @@ const project: Project = {
 };
 
 /** The conversation "a", with a box that answers each search when the test says so. */
-function open() {
+function open({ sessionId = 'a', isCovered = false } = {}) {
   const asked = new Map<string, (reply: SearchReply) => void>();
   installFake({
     opencodeSearchMessages: ({ query }) => new Promise(answer => void asked.set(query, answer)),
@@ -45,7 +45,13 @@ function open() {
   const onJumpToWindow = vi.fn();
   const onClose = vi.fn();
   render(
-    <SearchPalette sessionId="a" projects={[project]} onJumpToWindow={onJumpToWindow} onClose={onClose} />,
+    <SearchPalette
+      sessionId={sessionId}
+      isCovered={isCovered}
+      projects={[project]}
+      onJumpToWindow={onJumpToWindow}
+      onClose={onClose}
+    />,
   );
   const field = screen.getByPlaceholderText('Search in conversations…');
   return {
@@ -95,3 +101,19 @@ test('a match leads to its message, here or in its own window, unless that was c
   expect(jumped).not.toHaveBeenCalled();
   stop();
 });
+
+test.each([false, true])(
+  'a match in this conversation shows, though a draft covers it: %s',
+  async isCovered => {
+    const { type, answer, key, onJumpToWindow } = open({ sessionId: 'b', isCovered });
+    const jumped = vi.fn();
+    const stop = onPageEvent('brelo-scroll-to-message', jumped);
+    await type('led');
+    await answer('led', group('b', 'led', true));
+    key('Enter');
+    expect(jumped).toHaveBeenCalledTimes(isCovered ? 0 : 1);
+    expect(onJumpToWindow).toHaveBeenCalledTimes(isCovered ? 1 : 0);
+    expect(window.__breloPendingMessageScroll?.messageId).toBe(isCovered ? 'b1' : undefined);
+    stop();
+  },
+);

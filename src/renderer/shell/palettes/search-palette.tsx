@@ -9,7 +9,7 @@ import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
 import { resolveSessionOwner } from '../../rules/session-owner.ts';
-import { isObj } from '../../rules/values.ts';
+import { isFiniteNum, isObj } from '../../rules/values.ts';
 import styles from './search-palette.module.css';
 
 const MIN_QUERY_CHARS = 2;
@@ -74,12 +74,20 @@ function useSearch(query: string, primarySessionId: string) {
 
 interface SearchPaletteProps {
   sessionId: string;
+  /** Something lies over the conversation, such as a new session's draft. */
+  isCovered?: boolean;
   projects: Project[];
   onJumpToWindow: (project: string, windowIndex: number) => void;
   onClose: () => void;
 }
 
-export function SearchPalette({ sessionId, projects, onJumpToWindow, onClose }: SearchPaletteProps) {
+export function SearchPalette({
+  sessionId,
+  isCovered = false,
+  projects,
+  onJumpToWindow,
+  onClose,
+}: SearchPaletteProps) {
   const [typed, setTyped] = useState('');
   const [sel, setSel] = useState(0);
   const [notice, setNotice] = useState<string | null>(null);
@@ -97,7 +105,7 @@ export function SearchPalette({ sessionId, projects, onJumpToWindow, onClose }: 
   const jump = (index: number) => {
     const hit = hits[index]!;
     const target = { sessionId: hit.sessionId, messageId: hit.messageId, query };
-    if (hit.sessionId === sessionId) {
+    if (hit.sessionId === sessionId && !isCovered) {
       raisePageEvent('brelo-scroll-to-message', target);
       return true;
     }
@@ -220,7 +228,7 @@ function HitRow({ hit: { role, pre, match, post, timeCreated }, ...row }: HitRow
         {post}
       </span>
       <small>{isUser ? 'you' : 'assistant'}</small>
-      {timeCreated !== undefined && <time>{formatAge(nowMs() - timeCreated)}</time>}
+      {isFiniteNum(timeCreated) && <time>{formatAge(nowMs() - timeCreated)}</time>}
     </PaletteRow>
   );
 }

@@ -3,6 +3,7 @@ import { type CSSProperties, Fragment, type ReactNode, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { MOD_KEY } from '../../foundation/platform.ts';
+import type { SessionDraft } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { windowPinId } from '../../rules/rail.ts';
 import { nodeNavKey } from '../rail/rail-groups.ts';
@@ -167,8 +168,14 @@ export function RailTree({
   );
 }
 
+/** In whose group a draft stands. What is written in it must not vanish with its project. */
+const placeOf = ({ mode }: SessionDraft, projects: Project[]): string | null =>
+  mode !== 'new-project' && projects.some(({ tmuxSession }) => tmuxSession === mode.projectName)
+    ? mode.projectName
+    : null;
+
 interface DraftsProps {
-  /** Null for those that start a project of their own. */
+  /** Null for those that start a project of their own, or whose project is gone. */
   project: string | null;
   /** Stands here while there is no draft. */
   children?: ReactNode;
@@ -177,9 +184,7 @@ interface DraftsProps {
 function Drafts({ project, children }: DraftsProps) {
   const activeDraftId = useStore(state => state.activeDraftId);
   const drafts = useStore(
-    useShallow(state =>
-      state.drafts.filter(({ mode }) => (mode === 'new-project' ? null : mode.projectName) === project),
-    ),
+    useShallow(state => state.drafts.filter(draft => placeOf(draft, state.projects) === project)),
   );
   if (drafts.length === 0) return children;
   return drafts.map(draft => <DraftRow key={draft.id} draft={draft} isActive={draft.id === activeDraftId} />);

@@ -10,7 +10,11 @@ async function renameProject(oldName: string, newName: string): Promise<void> {
   const { activeProjectName, activeWindowByProject, navSeq } = useStore.getState();
   const reply = await boxApi().tmuxRenameSession({ oldName, newName, returnName: true });
   const name = Array.isArray(reply) ? newName : (reply?.name ?? newName);
-  const { setActive, navSeq: navSeqNow } = useStore.getState();
+  const { setActive, drafts, updateDraft, navSeq: navSeqNow } = useStore.getState();
+  for (const { id, mode } of drafts) {
+    if (mode !== 'new-project' && mode.projectName === oldName)
+      updateDraft(id, { mode: { projectName: name } });
+  }
   // The box's new list may be here already, and the project in view gone with its old name.
   if (activeProjectName === oldName && navSeqNow === navSeq) setActive(name, activeWindowByProject[oldName]);
 }

@@ -238,6 +238,21 @@ describe('renaming', () => {
     expect(store().activeProjectName).toBe('core-2');
     expect(store().activeWindowByProject['core-2']).toBe(1);
   });
+
+  test('a draft goes along with its project, and stays when that is gone', async () => {
+    open({
+      async tmuxRenameSession({ newName }) {
+        show([{ ...projects[0]!, tmuxSession: newName }, projects[1]!]);
+        return { name: newName };
+      },
+    });
+    act(() => void store().createDraft({ projectName: 'app' }));
+    await userEvent.dblClick(screen.getByText('app'));
+    await userEvent.keyboard('core{Enter}');
+    expect(rows()).toBe('logs core api build script docs new session web site');
+    show([projects[1]!]);
+    expect(rows()).toBe('new session logs web site');
+  });
 });
 
 describe('closing', () => {

@@ -163,6 +163,10 @@ function TranscriptView({
     cards: children,
   };
   const isEmpty = rows.messages.length === 0;
+  useEffect(() => {
+    // Whatever was read before, a conversation that begins anew is read from its end.
+    if (isEmpty) scroll.follow(true);
+  }, [scroll, isEmpty]);
   return (
     <div className={styles.transcript}>
       <ErrorBoundary>

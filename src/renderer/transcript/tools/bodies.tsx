@@ -7,6 +7,7 @@ import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import { countOf } from '../../rules/format.ts';
 import { resolveToolOutput, trimOutputEdges } from '../../rules/text.ts';
 import { recordOf, strOrNull, textIn } from '../../rules/values.ts';
+import { Linkified } from '../text/links.tsx';
 import styles from './bodies.module.css';
 import { UnifiedDiff } from './diff.tsx';
 
@@ -15,12 +16,17 @@ const GLOB_LINES = 10;
 const FETCH_LINES = 15;
 /** A few lines can still be long: a data file or a script is often a single one. */
 const WELL_MAX_HEIGHT = 480;
+/** Looking through more characters for links would hold up the page. */
+const LINKED_MAX = 50_000;
 
 const linesOf = (text: string): string[] => (text.trim() === '' ? [] : trimOutputEdges(text).split('\n'));
 const inkedLinesOf = (text: string): string[] => text.split('\n').filter(line => line.trim() !== '');
 
 /** One text for all lines: a long output has thousands. The last break keeps an empty last line's height. */
-const Lines = ({ lines }: { lines: string[] }) => lines.length > 0 && <div>{`${lines.join('\n')}\n`}</div>;
+function Lines({ lines }: { lines: string[] }) {
+  const text = `${lines.join('\n')}\n`;
+  return lines.length > 0 && <div>{text.length > LINKED_MAX ? text : <Linkified text={text} />}</div>;
+}
 
 const inputText = ({ input }: ToolState, key: string): string => textIn(recordOf(input)[key]);
 

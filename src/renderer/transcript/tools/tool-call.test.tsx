@@ -73,6 +73,12 @@ test('verbose shows a command’s and a file’s text whole', () => {
   expect(bodyOf('read', { output: '<content>\na\nb\n</content>' }, true)).toBe('a\nb');
 });
 
+test('an address that a command prints can be opened', () => {
+  const output = 'ready\n  Local: http://localhost:5173/\nsrc/main.rs';
+  expect(bodyOf('bash', { output })).toBe(output);
+  expect(screen.getAllByRole('link').map(link => link.textContent)).toEqual(['http://localhost:5173/']);
+});
+
 test('the rest of a long list is one click away', () => {
   const part = call('glob', { input: { pattern: '*' }, output: lines(25) });
   const { container } = render(<ToolCall part={part} verbose={false} defaultExpanded />);

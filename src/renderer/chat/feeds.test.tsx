@@ -1,0 +1,22 @@
+import { renderHook } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { installFake } from '../../../test/fake-api.ts';
+import { SessionStream } from '../stream/session-stream.ts';
+import { TranscriptState } from '../stream/transcript.ts';
+import { useContextFigures } from './feeds.ts';
+
+test('a cache that went cold overnight was idle for its own lifetime, not for the night', () => {
+  installFake({});
+  const stream = new SessionStream(new TranscriptState('s'));
+  const lastCompleted = Date.now() - 9 * 3_600_000;
+  const cachePayload = {
+    staleAt: lastCompleted + 300_000,
+    lastCompleted,
+    staleTokens: 48_000,
+    ttlMs: 300_000,
+  };
+  stream.store.setState({ cachePayload });
+  const { result } = renderHook(() => useContextFigures(stream, null));
+  expect(result.current.staleCache).toEqual({ isStale: true, idleMs: 300_000, staleTokens: 48_000 });
+  vi.unstubAllGlobals();
+});

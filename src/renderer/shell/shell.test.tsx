@@ -1,0 +1,70 @@
+import { act, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { installFake } from '../../../test/fake-api.ts';
+import type { Project, ProjectWindow } from '../../shared/workspace.ts';
+import { BUILT } from '../foundation/built.ts';
+import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import { writeSavedMode } from '../foundation/preferences.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { Shell } from './shell.tsx';
+
+vi.mock('../chat/chat-panel.tsx', () => ({
+  ChatPanel: ({ sessionId, isActive }: { sessionId: string; isActive: boolean }) =>
+    `${sessionId} ${isActive ? 'shown' : 'hidden'}. `,
+}));
+vi.mock('../files/terminal.tsx', () => ({
+  Terminal: ({ tmuxTarget, launcher, active }: Record<string, unknown>) =>
+    `${launcher ?? tmuxTarget ?? 'terminal'} ${active ? 'shown' : 'hidden'}. `,
+}));
+
+const window = (index: number, opencodeSessionId: string | null): ProjectWindow => ({
+  index,
+  name: `w${index}`,
+  active: index === 0,
+  paneCurrentPath: '/app',
+  opencodeSessionId,
+});
+const project: Project = {
+  tmuxSession: 'app',
+  defaultCwd: '/app',
+  windows: [window(0, 'ses-a'), window(1, 'ses-b'), window(2, null)],
+};
+
+const panels = () => document.querySelector('.content')?.textContent?.trim();
+const go = (index: number) => act(async () => useStore.getState().setActive('app', index));
+
+beforeEach(() => {
+  replacePageStorage(memoryStorage());
+  useStore.setState({ ...useStore.getInitialState(), loaded: true }, true);
+  useStore.getState().applyProjects([project]);
+  BUILT.terminal = true;
+});
+
+afterEach(() => {
+  BUILT.terminal = false;
+  vi.unstubAllGlobals();
+});
+
+test('each session comes back as it was looked at: as a chat, in a terminal, or in an agent’s own', async () => {
+  writeSavedMode('ses-b', 'tui:claude');
+  installFake({
+    launchersList: async () => [{ id: 'claude', label: 'Claude', flags: [] }],
+    syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }),
+  });
+  render(<Shell />);
+  await act(async () => {});
+  expect(panels()).toBe('ses-a shown.');
+  expect(screen.queryByRole('button', { name: 'Terminal' })).toBeNull();
+
+  await go(1);
+  expect(panels()).toBe('claude shown. ses-a hidden. ses-b hidden.');
+  await userEvent.click(screen.getByRole('button', { name: 'Terminal' }));
+  expect(panels()).toBe('claude hidden. terminal shown. ses-a hidden. ses-b hidden.');
+  await userEvent.click(screen.getByRole('button', { name: 'Chat' }));
+  expect(panels()).toBe('claude hidden. terminal hidden. ses-a hidden. ses-b shown.');
+
+  await go(2);
+  expect(panels()).toBe('claude hidden. terminal hidden. app:2 shown. ses-a hidden. ses-b hidden.');
+  expect(screen.queryByRole('button', { name: 'Chat' })).toBeNull();
+});
