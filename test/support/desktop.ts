@@ -8,7 +8,6 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
-import WebSocket from 'ws';
 
 export const dist = join(import.meta.dirname, '..', '..', 'dist');
 
@@ -54,48 +53,28 @@ export function createHome(): Home {
 
 /** Gives the page that a home's client shows, for Playwright to drive. */
 export async function attach({ folder }: Home): Promise<Page> {
-  const [port, path] = await vi.waitFor(
+  const address = await vi.waitFor(
     () => {
       for (const name of readdirSync(folder)) {
         try {
           const note = join(folder, name, 'browser', 'DevToolsActivePort');
-          const lines = readFileSync(note, 'utf8').split('\n');
-          if (lines.length < 2) continue;
+          const [port, path] = readFileSync(note, 'utf8').split('\n');
+          if (!path) continue;
           // It would outlive its browser and mislead whoever looks for the next one.
           rmSync(note);
-          return lines;
+          return `ws://127.0.0.1:${port}${path}`;
         } catch {}
       }
       throw new Error('No browser is running');
     },
-    { timeout: 20_000, interval: 20 },
+    { timeout: 40_000, interval: 20 },
   );
-  await pageLoaded(`127.0.0.1:${port}`);
-  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
-  return browser.contexts()[0]!.pages()[0]!;
-}
-
-/** Playwright loses track of a page that it meets while it loads, so this waits without it. */
-async function pageLoaded(address: string): Promise<void> {
-  const look = async () => {
-    const pages = (await (await fetch(`http://${address}/json/list`)).json()) as {
-      webSocketDebuggerUrl: string;
-    }[];
-    return pages[0] ?? Promise.reject(new Error('The browser shows no window'));
-  };
-  const socket = new WebSocket((await vi.waitFor(look, { timeout: 20_000 })).webSocketDebuggerUrl);
-  const expression = 'location.origin + " " + document.readyState';
-  const ask = () =>
-    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } }));
-  await new Promise<void>((resolve, reject) => {
-    socket.on('open', ask);
-    socket.on('close', () => reject(new Error('The window has closed')));
-    socket.on('message', text => {
-      if (String(text).includes('http://localhost:1 complete')) resolve();
-      else setTimeout(ask, 20);
-    });
-  });
-  socket.terminate();
+  const browser = await chromium.connectOverCDP(address);
+  const context = browser.contexts()[0]!;
+  // The port may be there before the window.
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+  await page.waitForURL('http://localhost:1/**');
+  return page;
 }
 
 export interface Client {

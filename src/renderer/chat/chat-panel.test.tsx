@@ -107,3 +107,18 @@ test('files that are dragged over it can be dropped, other things not', async ()
   fireEvent.dragLeave(input, { dataTransfer: { types: ['Files'] } });
   expect(screen.queryByText('Drop to attach')).toBeNull();
 });
+
+test('an agent that stays blocked has its mark again after an answer has taken it away', async () => {
+  const window = { index: 0, name: 'Billing', active: true, paneCurrentPath: '/', opencodeSessionId: 's' };
+  useStore.setState({
+    projects: [{ tmuxSession: 'infra', defaultCwd: '/', attached: true, windows: [window] }],
+  });
+  const mark = () => useStore.getState().status.infra?.[0]?.attentionKind;
+  const progressGet = async () => ({ sessionID: 's', state: 'blocked', label: 'Waits' });
+  const { emit } = install({ progressGet });
+  render(<ChatPanel {...props} />);
+  await waitFor(() => expect(mark()).toBe('blocked'));
+  useStore.getState().setChatAttention('s', null);
+  emit('onProgressUpdated', { sessionID: 's' });
+  await waitFor(() => expect(mark()).toBe('blocked'));
+});

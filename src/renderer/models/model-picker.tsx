@@ -102,11 +102,11 @@ export function ModelPicker({
             {loading ? (
               <i className={styles.wait} style={{ width: 76 }} />
             ) : (
-              <span className={styles.name}>
-                {routed && '◆ '}
-                {name}
-                {routed && ' · routed'}
-              </span>
+              <>
+                {routed && <span>◆ </span>}
+                <span className={styles.name}>{name}</span>
+                {routed && <span> · routed</span>}
+              </>
             )}
             <ChevronDown className={styles.chevron} size={12} />
           </>

@@ -126,7 +126,8 @@ export function drawRow(index: number, message: Message, context: ListContext) {
       blocks={context.layout.blocksByMessage.get(id) ?? NO_BLOCKS}
       showThinking={context.showThinking}
       entering={context.entering.has(id)}
-      startsTurn={before !== undefined && before.info.role !== role}
+      // Of a transcript whose beginning isn't loaded, the first prompt stands as it will once there is something before it.
+      startsTurn={before ? before.info.role !== role : context.isLong && role === 'user'}
       truncation={context.truncations.get(id)}
       executed={context.executed.get(id)}
       boxCommands={context.boxCommands}
