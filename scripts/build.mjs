@@ -18,10 +18,11 @@ const pageScript = (name, entry) => ({
   },
 });
 
-/** A program for Node: packages stay where npm put them. */
+/** A program for Node: packages stay where npm put them, but for one whose many files delay the start. */
 const program = (outDir, entries) => ({
   configFile: false,
   logLevel: 'warn',
+  ssr: { noExternal: ['yaml'] },
   build: {
     ssr: true,
     outDir: from(outDir),

@@ -13,6 +13,7 @@ import { loadPersistedSnapshot } from './foundation/store/store.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
 import { App } from './shell/app.tsx';
+import { fetchScreens } from './shell/screens.tsx';
 
 const isDemoMode = new URLSearchParams(location.search).has('demo');
 
@@ -60,6 +61,8 @@ async function boot(): Promise<void> {
     void initRendererLogging('desktop');
   }
   draw();
+  // After the first frame, so that it doesn't wait.
+  requestAnimationFrame(() => setTimeout(fetchScreens));
 }
 
 void boot();

@@ -42,6 +42,11 @@ const QUIET = [
   '--password-store=basic',
   '--use-mock-keychain',
 ];
+/**
+ * While it is driven from outside, the engine wants to know every function's lines as soon as anything is
+ * thrown, and would read the page's whole script a second time for it.
+ */
+const QUICK = ['--js-flags=--no-enable-lazy-source-positions'];
 /** Speech plays without a click, and a chat that runs behind other windows runs as fast as in front. */
 const AWAKE = [
   '--autoplay-policy=no-user-gesture-required',
@@ -109,6 +114,7 @@ export class Browser {
       `--class=${windowClass}`,
       ...QUIET,
       ...AWAKE,
+      ...QUICK,
       // Chromium refuses to run as root with its sandbox; the second flag hides the warning about it.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...(this.headless ? ['--headless=new'] : []),

@@ -4,7 +4,7 @@ import { resolveTransportMode } from '../../shared/transport.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { useStore } from '../foundation/store/store.ts';
-import { Onboarding } from '../onboarding/onboarding.tsx';
+import { Onboarding } from './screens.tsx';
 import styles from './shell.module.css';
 import { Shell } from './shell.tsx';
 

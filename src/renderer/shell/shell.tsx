@@ -2,7 +2,7 @@ import { SquareTerminal } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { ModelRef } from '../../shared/config.ts';
 import { reopenEvents } from '../box/events.ts';
-import { ChatPanel } from '../chat/chat-panel.tsx';
+import type { ChatPanelProps } from '../chat/chat-panel.tsx';
 import { CtoPanel } from '../cto/cto-panel.tsx';
 import { ExplorerSplit } from '../files/explorer-split.tsx';
 import { Terminal } from '../files/terminal.tsx';
@@ -22,7 +22,6 @@ import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
 import { useLasting } from '../foundation/use-lasting.ts';
 import { ArtifactsPanel } from '../header/artifacts-panel.tsx';
-import { NewSessionScreen } from '../new-session/new-session-screen.tsx';
 import { RoutinesRoot } from '../routines/routines-root.tsx';
 import { useRoutinesSummary } from '../routines/use-routines-summary.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
@@ -38,6 +37,7 @@ import { useHostNotices } from './feeds/host-notices.ts';
 import { findActiveWindow, keepVisited, modeIdOf, pickBanner } from './modes.ts';
 import { SearchPalette } from './palettes/search-palette.tsx';
 import { PanelShell } from './panel-shell.tsx';
+import { ChatPanel, NewSessionScreen, WhatsNewModal } from './screens.tsx';
 import styles from './shell.module.css';
 import { useShortcuts } from './shortcuts.ts';
 import { Sidebar, type SidebarHandle } from './sidebar/sidebar.tsx';
@@ -51,7 +51,6 @@ import { useOverlays } from './use-overlays.ts';
 import { useSessionMode } from './use-session-mode.ts';
 import { useDropGuard, useShellEvents } from './use-shell-events.ts';
 import { useWhatsNew } from './whats-new/use-whats-new.ts';
-import { WhatsNewModal } from './whats-new/whats-new-modal.tsx';
 
 const ROUTINES_POLL_MS = 60_000;
 /** A line that is back sooner, as at every start, is nobody's business. */
@@ -455,7 +454,7 @@ function ZeroState({ loaded, draftId }: { loaded: boolean; draftId: string | nul
 }
 
 type VisitedChatProps = Pick<
-  Parameters<typeof ChatPanel>[0],
+  ChatPanelProps,
   | 'sessionId'
   | 'isActive'
   | 'mode'
