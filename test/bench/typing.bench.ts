@@ -1,14 +1,7 @@
 /** Typing while a reply streams: nothing may come between a key and its letter. */
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { chromium } from 'playwright-core';
-import { build, preview } from 'vite';
 import { test } from 'vitest';
-import { findBrowser } from '../../src/desktop/chromium/find-browser.mjs';
-import { startBox } from '../box/box.ts';
 import { flood, workday } from '../box/fixtures.ts';
-import { composerPage } from '../pages/composer/page.ts';
+import { startPaired } from '../support/paired.ts';
 import { judge } from './measure.ts';
 
 const FRAME = 1000 / 60;
@@ -32,34 +25,23 @@ function timeKeys() {
 declare const times: number[];
 
 test('a letter is drawn with the next frame while a reply streams', async () => {
-  const box = await startBox({ fixture: workday, pace: 1, crossOrigin: true });
-  const outDir = mkdtempSync(join(tmpdir(), 'brelo-typing-'));
-  const config = { ...composerPage(box), configFile: false as const, build: { outDir, emptyOutDir: true } };
-  await build({ ...config, logLevel: 'warn' });
-  const server = await preview({ ...config, preview: { port: 0 } });
-  const browser = await chromium.launch({
-    executablePath: findBrowser() ?? '',
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
+  const { box, page, stop } = await startPaired(workday);
   try {
-    const page = await browser.newPage();
-    await page.goto(`${server.resolvedUrls?.local[0]}?project=marketing`);
+    await page.getByRole('treeitem', { name: 'Newsletter for March' }).click();
+    const field = page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
     box.script(flood(60));
-    await page.getByRole('textbox').fill('Report, please');
+    await field.fill('Report, please');
     await page.keyboard.press('Enter');
-    await page.getByText('All is well. All is well.').waitFor();
+    await page.getByText('All is well. All is well.').first().waitFor();
 
     await page.evaluate(timeKeys);
     for (const [name, start] of Object.entries({ 'plain text': '', 'a command': '/help ' })) {
-      await page.getByRole('textbox').fill(start);
+      await field.fill(start);
       await page.evaluate(() => times.splice(0));
       await page.keyboard.type(TEXT, { delay: 15 });
       judge(`key press to drawn letter, ${name}, reply streaming`, FRAME, await page.evaluate(() => times));
     }
   } finally {
-    await browser.close();
-    await server.close();
-    await box.stop();
-    rmSync(outDir, { recursive: true });
+    await stop();
   }
 });
