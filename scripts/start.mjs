@@ -1,6 +1,6 @@
 // Opens the client: installs and builds what is missing first.
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { ensureBrowser, ensureBuilt, ensurePackages, root } from './prepare.mjs';
 
 if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
@@ -11,8 +11,6 @@ ensurePackages();
 ensureBrowser();
 ensureBuilt();
 
-const host = spawn(process.execPath, [join(root, 'dist', 'host', 'main.js'), ...process.argv.slice(2)], {
-  stdio: 'inherit',
-});
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
-host.on('exit', code => process.exit(code ?? 0));
+// In this very process: another one would only delay the window.
+process.argv[1] = join(root, 'dist', 'host', 'main.js');
+await import(pathToFileURL(process.argv[1]).href);

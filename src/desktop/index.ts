@@ -72,7 +72,8 @@ class ChromiumDesktop implements DesktopShell, House {
   private readonly clipboardCount: () => string;
 
   constructor({ pageFolder, scriptFolder, packaged, version, env }: DesktopOptions) {
-    this.packaged = packaged;
+    // Only an installed client updates itself, so one that plays an update passes for one.
+    this.packaged = packaged || env.BRELO_UPDATES !== undefined;
     this.version = version;
     this.env = env;
     this.folders = systemFolders(this.platform, env.HOME ?? homedir(), env);

@@ -1,6 +1,6 @@
 /** The page starts here: it settles on what it talks to, shows what it still knows, and draws. */
 import './foundation/theme/base.css';
-import { StrictMode } from 'react';
+import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { BreloPreload } from '../shared/bridge.ts';
 import { desktopHttpClientSeed } from '../shared/transport.ts';
@@ -12,19 +12,15 @@ import { initRendererLogging } from './foundation/log.ts';
 import { loadPersistedSnapshot } from './foundation/store/store.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
-import { App } from './shell/app.tsx';
+import { App, Notice } from './shell/app.tsx';
 import { fetchScreens } from './shell/screens.tsx';
 
 const isDemoMode = new URLSearchParams(location.search).has('demo');
 
-function draw(): void {
+function draw(content: ReactNode): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page has no place to draw in.');
-  createRoot(root).render(
-    <StrictMode>
-      <App />
-    </StrictMode>,
-  );
+  createRoot(root).render(<StrictMode>{content}</StrictMode>);
 }
 
 async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<void> {
@@ -50,7 +46,7 @@ async function boot(): Promise<void> {
   dropStoredToken();
   if (isDemoMode) {
     applyTheme();
-    document.body.textContent = 'The demo is not part of this version yet.';
+    draw(<Notice>The demo is not part of this version yet.</Notice>);
     return;
   }
   const bridge = getBreloPreload();
@@ -60,7 +56,7 @@ async function boot(): Promise<void> {
     await chooseDesktopTransport(bridge);
     void initRendererLogging('desktop');
   }
-  draw();
+  draw(<App />);
   // After the first frame, so that it doesn't wait.
   requestAnimationFrame(() => setTimeout(fetchScreens));
 }

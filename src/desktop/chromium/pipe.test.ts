@@ -24,20 +24,18 @@ test('puts messages together however the pipe cuts them, and fails what an ended
   await expect(left).rejects.toThrow('ended');
 });
 
-test('drops the body that a paused upload brings along, and nothing else', async () => {
+test('drops the body that a large upload’s reply brings along, and nothing else', async () => {
   const { devTools, replies, say } = connect();
-  const paused = new Promise(resolve => devTools.session('page').on('Fetch.requestPaused', resolve));
-  const body = '{"hasPostData":true,"initialPriority":"Low"}'.repeat(50_000);
-  const request = {
-    url: 'https://box/api/upload',
-    postData: body,
-    hasPostData: true,
-    initialPriority: 'High',
-  };
-  const params = { request, responseStatusCode: 200 };
-  replies.write(say({ method: 'Fetch.requestPaused', params, sessionId: 'page' }));
-  expect(await paused).toEqual({
-    request: { url: 'https://box/api/upload', initialPriority: 'High' },
-    responseStatusCode: 200,
-  });
+  const heard: unknown[] = [];
+  devTools.session('page').on('Fetch.requestPaused', paused => heard.push(paused));
+  const postData = '{"hasPostData":true,"initialPriority":"Low"}'.repeat(50_000);
+  const request = { url: 'https://box/api/upload', postData, hasPostData: true, initialPriority: 'High' };
+  const method = 'Fetch.requestPaused';
+  replies.write(say({ method, params: { request }, sessionId: 'page' }));
+  replies.write(say({ method, params: { request, responseStatusCode: 200 }, sessionId: 'page' }));
+  await expect.poll(() => heard).toHaveLength(2);
+  expect(heard).toEqual([
+    { request },
+    { request: { url: 'https://box/api/upload', initialPriority: 'High' }, responseStatusCode: 200 },
+  ]);
 });

@@ -90,15 +90,14 @@ export class DevTools {
 const LARGE = 1 << 20;
 
 /**
- * A paused request brings its whole body along, twice. Nobody here reads it, and that of a large upload
- * would outgrow what a string can hold.
+ * A paused request brings its whole body along, twice, and once more with its reply. Then nobody here reads
+ * it any more, and that of a large upload would outgrow what a string can hold.
  */
 export function withoutUpload(message: Buffer): Buffer {
   if (message.length < LARGE || !message.subarray(0, 100).includes('"Fetch.requestPaused"')) return message;
-  // Quotes within a text are escaped, so these two can only be keys.
+  // Quotes within a text are escaped, so these can only be keys.
   const from = message.indexOf(',"postData');
   const to = message.indexOf(',"initialPriority":', from);
-  return from === -1 || to === -1
-    ? message
-    : Buffer.concat([message.subarray(0, from), message.subarray(to)]);
+  if (from === -1 || !message.includes(',"responseStatusCode":', to)) return message;
+  return Buffer.concat([message.subarray(0, from), message.subarray(to)]);
 }
