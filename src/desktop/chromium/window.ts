@@ -122,7 +122,8 @@ export class ChromiumWindow implements ShellWindow {
       if (!worlds.has(executionContextId)) return;
       const message = JSON.parse(payload) as FromPage;
       if (message.kind === 'hello') this.greeted(executionContextId);
-      else if (executionContextId === this.world) this.hear(message).catch(error => this.lament(error));
+      // The window may close before it has what it asked for.
+      else if (executionContextId === this.world) this.hear(message).catch(() => {});
     });
     session.on('Runtime.consoleAPICalled', () => {
       this.logs += 1;
@@ -153,11 +154,6 @@ export class ChromiumWindow implements ShellWindow {
     // Nothing leads back to the blank page.
     this.target.session.tell('Page.resetNavigationHistory');
     if (this.house.watchesUser) this.watchUser();
-  }
-
-  /** What a window still wanted when it closed is no loss. */
-  private lament(error: unknown): void {
-    if (!this.closed) console.warn('[desktop]', error);
   }
 
   private async hear(message: Exclude<FromPage, { kind: 'hello' }>): Promise<void> {
