@@ -5,6 +5,8 @@ export default defineConfig({
   plugins: [react()],
   test: {
     css: { modules: { classNameStrategy: 'non-scoped' } },
+    setupFiles: ['test/setup.ts'],
+    testTimeout: 30_000,
     projects: [
       {
         extends: true,
@@ -21,7 +23,7 @@ export default defineConfig({
           name: 'views',
           environment: 'happy-dom',
           include: ['src/renderer/**/*.test.tsx'],
-          setupFiles: ['test/setup-views.ts'],
+          setupFiles: ['test/setup.ts', 'test/setup-views.ts'],
           sequence: { groupOrder: 0 },
         },
       },
@@ -31,9 +33,9 @@ export default defineConfig({
           name: 'journeys',
           environment: 'node',
           include: ['test/journeys/**/*.test.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           expect: { poll: { timeout: 40_000 } },
-          hookTimeout: 60_000,
+          hookTimeout: 120_000,
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

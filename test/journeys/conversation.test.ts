@@ -26,7 +26,6 @@ let client: Awaited<ReturnType<typeof startPaired>>;
 
 beforeAll(async () => {
   client = await startPaired(idleSessions);
-  client.page.setDefaultTimeout(10_000);
 });
 
 afterAll(() => client?.stop());

@@ -13,7 +13,6 @@ let page: Page;
 async function openWindow() {
   client = startClient(home, 'host/main.js');
   page = await attach(home);
-  page.setDefaultTimeout(15_000);
 }
 
 beforeAll(async () => {

@@ -35,7 +35,7 @@ test('a name that is cut off moves until its end shows, and stands still once it
   };
   expect(await end()).toBeGreaterThan(10);
   await name.hover();
-  await expect.poll(end, { timeout: 5000 }).toBeLessThan(1);
+  await expect.poll(end).toBeLessThan(1);
 
   await name.getByText('Investigate').last().dblclick();
   await window.page.keyboard.type('Errors');

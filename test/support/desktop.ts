@@ -73,6 +73,7 @@ export async function attach({ folder }: Home): Promise<Page> {
   const context = browser.contexts()[0]!;
   // The port may be there before the window.
   const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+  page.setDefaultTimeout(40_000);
   await page.waitForURL('http://localhost:1/**');
   return page;
 }

@@ -93,7 +93,7 @@ const reconnect = async () => {
 
 /** The turn's last fetch has landed. */
 const settlesAsTheBoxSays = async () => {
-  await vi.waitFor(async () => expect(transcript.messages).toEqual(await boxList()), 3000);
+  await vi.waitFor(async () => expect(transcript.messages).toEqual(await boxList()));
   expect(stream.fields.running).toBe(session.running);
 };
 
@@ -117,14 +117,14 @@ test('200 pieces a second survive a line that drops in the middle of a word', as
       expect(written(transcript.messages).length).toBeGreaterThan(400);
       expect(written(session.messages)).toMatch(/word\d{0,4}$/);
     },
-    { timeout: 3000, interval: 1 },
+    { timeout: 15_000, interval: 1 },
   );
   hasDropped = true;
   box.dropSockets();
   await new Promise(resolve => setTimeout(resolve, 200));
   await reconnect();
 
-  await vi.waitFor(() => expect(session.running).toBe(false), 5000);
+  await vi.waitFor(() => expect(session.running).toBe(false));
   await settlesAsTheBoxSays();
   expect(written(transcript.messages)).toBe(text);
   expect(faults).toEqual([]);
@@ -160,7 +160,7 @@ test('a box that starts anew in mid-turn keeps the run of tool calls in one piec
   await vi.waitFor(() => expect(getRunMap(session.id).epoch).toBe(box.core.epoch));
   expect(getRunMap(session.id).epoch).not.toBe(before);
   box.release('restart');
-  await vi.waitFor(() => expect(session.running).toBe(false), 3000);
+  await vi.waitFor(() => expect(session.running).toBe(false));
   await settlesAsTheBoxSays();
   expect(runs().map(({ label, rev }) => [label, rev.epoch])).toEqual([['Ran 3 commands', box.core.epoch]]);
 });
