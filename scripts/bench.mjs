@@ -1,7 +1,6 @@
 // What must stay quick, with its figures and its limits. Arguments go to the runner: `npm run bench -- store`.
 // The page's libraries run as they do for the user, without their checks for developers.
-import { join } from 'node:path';
-import { ensureBrowser, ensureBuilt, ensurePackages, root, run } from './prepare.mjs';
+import { ensureBrowser, ensureBuilt, ensurePackages, program, run } from './prepare.mjs';
 
 ensurePackages();
 ensureBrowser();
@@ -9,7 +8,7 @@ ensureBuilt();
 run(
   process.execPath,
   [
-    join(root, 'node_modules', 'vitest', 'vitest.mjs'),
+    program('vitest/vitest.mjs'),
     'run',
     '--config=test/bench/vitest.config.ts',
     '--disable-console-intercept=true',

@@ -1,25 +1,26 @@
 // Types, style and import directions.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { ensurePackages, root, run, say } from './prepare.mjs';
+import { ensurePackages, program, root, run, say } from './prepare.mjs';
 
 ensurePackages();
 const PROJECTS = ['src/shared', 'src/bridge', 'src/desktop', 'src/main', 'src/renderer', '.'];
-const bin = name => join(root, 'node_modules', '.bin', name);
 
 say('Checking style and import directions…');
-run(bin('biome'), ['check', '--error-on-warnings', '--max-diagnostics=100']);
+run(process.execPath, [
+  program('@biomejs/biome/bin/biome'),
+  'check',
+  '--error-on-warnings',
+  '--max-diagnostics=100',
+]);
 
 say('Checking types…');
 const codes = await Promise.all(
   PROJECTS.map(
     project =>
       new Promise(resolve => {
-        const child = spawn(bin('tsc'), ['-p', join(root, project)], {
-          cwd: root,
-          stdio: 'inherit',
-          shell: process.platform === 'win32',
-        });
+        const args = [program('typescript/bin/tsc'), '-p', join(root, project)];
+        const child = spawn(process.execPath, args, { cwd: root, stdio: 'inherit' });
         child.on('exit', code => resolve(code ?? 1));
       }),
   ),

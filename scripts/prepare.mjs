@@ -3,7 +3,7 @@
 // this runs before anything is installed.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser, findOnPath } from '../src/desktop/chromium/find-browser.mjs';
@@ -14,15 +14,13 @@ export const say = text => console.log(`• ${text}`);
 
 /** Runs a command with its output shown; the process ends with the command's code when it fails. */
 export function run(command, args, options = {}) {
-  const done = spawnSync(command, args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    ...options,
-  });
+  const done = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
   if (done.error) throw done.error;
   if (done.status !== 0) process.exit(done.status ?? 1);
 }
+
+/** A package's program, for Node to run. */
+export const program = path => join(root, 'node_modules', path);
 
 const readIfThere = path => (existsSync(path) ? readFileSync(path, 'utf8') : '');
 
@@ -33,7 +31,9 @@ export function ensurePackages() {
     .digest('hex');
   if (readIfThere(stamp) === wanted) return;
   say('Installing packages…');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+  // On Windows npm is a script, which only a shell can run.
+  const shell = process.platform === 'win32';
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { shell });
   writeFileSync(stamp, wanted);
 }
 
@@ -53,7 +53,7 @@ function sourceState() {
     'scripts/build.mjs',
     'package-lock.json',
   ]) {
-    if (existsSync(join(root, part))) visit(join(root, part));
+    visit(join(root, part));
   }
   return hash.digest('hex');
 }
@@ -64,26 +64,25 @@ export function ensureBuilt() {
   if (readIfThere(stamp) === wanted) return;
   say('Building…');
   run(process.execPath, [join(root, 'scripts', 'build.mjs')]);
-  mkdirSync(join(root, 'dist'), { recursive: true });
   writeFileSync(stamp, wanted);
 }
 
-/** Installs a Debian package when this is Debian and we may; says whether it did. */
-function installDebian(...names) {
-  if (process.platform !== 'linux' || process.getuid?.() !== 0 || !findOnPath('apt-get')) return false;
-  say(`Installing ${names.join(' and ')}…`);
+/** On Debian, when we may. */
+function installChromium() {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0 || !findOnPath('apt-get')) return;
+  say('Installing Chromium…');
   const quiet = {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   };
   run('apt-get', ['update', '-q'], quiet);
-  run('apt-get', ['install', '-yq', '--no-install-recommends', ...names], quiet);
-  return true;
+  run('apt-get', ['install', '-yq', '--no-install-recommends', 'chromium'], quiet);
 }
 
 export function ensureBrowser() {
   if (findBrowser()) return;
-  if (installDebian('chromium') && findBrowser()) return;
+  installChromium();
+  if (findBrowser()) return;
   console.error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
   process.exit(1);
 }

@@ -1,10 +1,9 @@
 // Everything that must hold: types, style, import directions, the build and every test.
 // Arguments go to the test runner, so `npm test -- --project unit store` runs a part.
-
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { ensureBrowser, ensureBuilt, ensurePackages, root, run, say } from './prepare.mjs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { ensureBrowser, ensureBuilt, ensurePackages, program, root, run, say } from './prepare.mjs';
 
 ensurePackages();
 ensureBrowser();
@@ -12,12 +11,14 @@ run(process.execPath, [join(root, 'scripts', 'check.mjs')]);
 ensureBuilt();
 
 say('Running the tests…');
-const report = join(root, 'node_modules', '.cache', 'test-report.json');
-mkdirSync(join(report, '..'), { recursive: true });
+const report = program('.cache/test-report.json');
+mkdirSync(dirname(report), { recursive: true });
+// A run that breaks off must not show the figures of the one before.
+rmSync(report, { force: true });
 const tests = spawnSync(
   process.execPath,
   [
-    join(root, 'node_modules', 'vitest', 'vitest.mjs'),
+    program('vitest/vitest.mjs'),
     'run',
     '--reporter=default',
     '--reporter=json',
@@ -26,6 +27,8 @@ const tests = spawnSync(
   ],
   { cwd: root, stdio: 'inherit' },
 );
-const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
-console.log(`${numPassedTests} passed, ${numFailedTests} failed`);
+if (existsSync(report)) {
+  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
+  console.log(`${numPassedTests} passed, ${numFailedTests} failed`);
+}
 process.exit(tests.status ?? 1);

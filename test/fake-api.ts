@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { type InstalledApi, SUBSCRIPTIONS } from '../src/shared/api.ts';
+import type { BoxVersion } from '../src/shared/box-services.ts';
 
 /** An API object for views: it answers as the test says, and the test speaks for the box's frames. */
 export function fakeApi(members: InstalledApi = {}) {
@@ -24,3 +25,11 @@ export const installFake = (members?: InstalledApi) => {
   vi.stubGlobal('api', fake.api);
   return fake;
 };
+
+/** What a box with these capabilities says of itself. */
+export const boxVersion = (...capabilities: string[]): BoxVersion => ({
+  version: '1',
+  minClient: '1',
+  opencodeVersion: '1',
+  capabilities,
+});

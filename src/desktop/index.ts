@@ -65,7 +65,6 @@ class ChromiumDesktop implements DesktopShell, House {
   /** The window that was ordered with the start. */
   private early: Promise<Target> | undefined;
   private readonly answers = new Map<string, Answer>();
-  private readonly urlListeners = new Listeners<string>();
   private readonly activateListeners = new Listeners();
   private readonly allClosedListeners = new Listeners();
   private readonly user: Power;
@@ -118,9 +117,9 @@ class ChromiumDesktop implements DesktopShell, House {
     return registerUrlScheme({ scheme, appName, command }, system);
   }
 
-  /** Links arrive as arguments, except in an application's bundle on macOS. */
-  onOpenUrl(callback: (url: string) => void): Stop {
-    return this.urlListeners.add(callback);
+  /** Links arrive as arguments. Only an application's bundle on macOS would be told of them otherwise. */
+  onOpenUrl(): Stop {
+    return () => {};
   }
 
   async start(first?: WindowOptions): Promise<void> {

@@ -12,10 +12,10 @@ import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { MemoryShell } from '../desktop/memory.ts';
+import { LoopbackBox } from '../../test/loopback-box.ts';
+import { MemoryShell } from '../../test/memory-shell.ts';
 import { dropUnfinished, localFileName } from './download.ts';
 import { type HostParts, startHost } from './host.ts';
-import { LoopbackBox } from './loopback-box.ts';
 import { claimPairing } from './pairing.ts';
 
 const TOKEN = '0123456789abcdef0123456789abcdef';

@@ -1,7 +1,7 @@
 /** Typing while a reply streams: nothing may come between a key and its letter. */
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { flood, workday } from '../box/fixtures.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 import { judge } from './measure.ts';
 
 const FRAME = 1000 / 60;
@@ -25,10 +25,10 @@ function timeKeys() {
 declare const times: number[];
 
 test('a letter is drawn with the next frame while a reply streams', async () => {
-  const { box, page, stop } = await startPaired(workday);
+  const { box, page, stop } = await startPaired(workday, 1);
   try {
     await page.getByRole('treeitem', { name: 'Newsletter for March' }).click();
-    const field = page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
+    const field = promptField(page);
     box.script(flood(60));
     await field.fill('Report, please');
     await page.keyboard.press('Enter');
@@ -41,6 +41,7 @@ test('a letter is drawn with the next frame while a reply streams', async () => 
       await page.keyboard.type(TEXT, { delay: 15 });
       judge(`key press to drawn letter, ${name}, reply streaming`, FRAME, await page.evaluate(() => times));
     }
+    expect(await page.getByRole('button', { name: 'Stop the running turn' }).isVisible()).toBe(true);
   } finally {
     await stop();
   }

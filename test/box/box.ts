@@ -3,24 +3,30 @@
  *
  *     const box = await startBox({ fixture: workday });
  *     const { serverUrl, boxToken } = box.pair();
+ *
+ * What it answers lies in `answers`, a file for each subject; what its agents do lies in `agents`.
  */
 import type { BusEnvelope } from '../../src/shared/events.ts';
-import { accounts } from './accounts.ts';
-import { Agents } from './agents.ts';
-import { chat } from './chat.ts';
-import { Pairing } from './claim.ts';
+import { Agents } from './agents/agents.ts';
+import { accounts } from './answers/accounts.ts';
+import { artifacts } from './answers/artifacts.ts';
+import { automation } from './answers/automation.ts';
+import { chat } from './answers/chat.ts';
+import { cto } from './answers/cto.ts';
+import { files } from './answers/files.ts';
+import { forge } from './answers/forge.ts';
+import { HostDesk } from './answers/host.ts';
+import { jobs } from './answers/jobs.ts';
+import { models } from './answers/models.ts';
+import { Pairing } from './answers/pairing.ts';
+import { Upkeep } from './answers/upkeep.ts';
+import { voice } from './answers/voice.ts';
+import { workspace } from './answers/workspace.ts';
 import { type Answer, answered, Controls } from './controls.ts';
 import { BoxCore, type Family, type Paths } from './core.ts';
-import { files } from './files.ts';
-import { HostDesk } from './host.ts';
-import { jobs } from './jobs.ts';
 import { Line, type LineReply, type LineRequest, reply } from './line.ts';
-import { models } from './models.ts';
 import type { Step } from './script.ts';
-import { services } from './services.ts';
 import type { BoxState } from './state.ts';
-import { Upkeep } from './upgrade.ts';
-import { workspace } from './workspace.ts';
 
 /** Fills a new box before it opens. */
 export type Fixture = (agents: Agents) => void;
@@ -112,7 +118,11 @@ export class TestBox extends Controls {
       files(this.core),
       models(this.core),
       accounts(this.core),
-      services(this.core),
+      automation(this.core),
+      artifacts(this.core),
+      forge(this.core),
+      voice(this.core),
+      cto(this.core),
     ];
     this.family = {
       calls: Object.assign({}, ...families.map(({ calls }) => calls)),

@@ -1,9 +1,9 @@
 /** Boxes with something on them. What their agents did before now is played, not written down. */
 import type { DelegateJob, Seat } from '../../src/shared/box-services.ts';
-import type { Agents } from './agents.ts';
-import { tellJob } from './job-turn.ts';
+import type { Agents } from './agents/agents.ts';
+import { tellJob } from './agents/job-turn.ts';
+import { GUARD, PROPOSE_PLAN, ROUTES_DIFF } from './agents/unscripted.ts';
 import { bash, edit, read, type Step, todo } from './script.ts';
-import { GUARD, PROPOSE_PLAN, ROUTES_DIFF } from './scripts.ts';
 import { type ChatSession, HOME } from './state.ts';
 
 const MINUTE = 60_000;
@@ -25,7 +25,8 @@ function earlier(agents: Agents, minutes: number, session: ChatSession, text: st
   core.past = null;
 }
 
-function addProject({ core }: Agents, name: string, branch: string, windows: string[]): ChatSession[] {
+/** A project with a window and an idle session for each of these titles. */
+export function addProject({ core }: Agents, name: string, branch: string, windows: string[]): ChatSession[] {
   const cwd = `${HOME}/projects/${name}`;
   const sessions = windows.map(title => core.createSession(cwd, { title }));
   core.state.folders.add(cwd);

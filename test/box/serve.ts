@@ -1,9 +1,9 @@
 /** `npm run box`: a box to try the client with, and keys to play its misfortunes by hand. */
 import { emitKeypressEvents } from 'node:readline';
 import { parseArgs } from 'node:util';
+import { CUES } from './agents/unscripted.ts';
 import { type Fixture, startBox, type TestBox } from './box.ts';
 import { askingForYou, flood, longTranscript, manySessions, small, workday } from './fixtures.ts';
-import { CUES } from './scripts.ts';
 
 const FIXTURES: Record<string, Fixture> = {
   workday,

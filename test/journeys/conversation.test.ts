@@ -1,31 +1,19 @@
 /** The road that the client is there for: say what you want, watch the agent, answer and steer it, read the result. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { WindowApi } from '../../src/shared/api.ts';
-import type { Agents } from '../box/agents.ts';
+import { PROPOSE_PLAN, ROUTES_DIFF } from '../box/agents/unscripted.ts';
+import { addProject } from '../box/fixtures.ts';
 import { bash, edit, read } from '../box/script.ts';
-import { PROPOSE_PLAN, ROUTES_DIFF } from '../box/scripts.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 
 declare const api: WindowApi;
-
-const SESSIONS = ['Billing', 'Landing page', 'Key rotation', 'Newsletter'];
-
-function idleSessions({ core }: Agents) {
-  const cwd = '/home/dev/projects/infra';
-  const windows = SESSIONS.map((name, index) => ({
-    index,
-    name,
-    active: index === 0,
-    paneCurrentPath: cwd,
-    opencodeSessionId: core.createSession(cwd, { title: name }).id,
-  }));
-  core.state.projects.push({ tmuxSession: 'infra', defaultCwd: cwd, attached: true, windows });
-}
 
 let client: Awaited<ReturnType<typeof startPaired>>;
 
 beforeAll(async () => {
-  client = await startPaired(idleSessions);
+  client = await startPaired(agents =>
+    addProject(agents, 'infra', 'main', ['Billing', 'Landing page', 'Key rotation', 'Newsletter']),
+  );
 });
 
 afterAll(() => client?.stop());
@@ -33,7 +21,7 @@ afterAll(() => client?.stop());
 /** Only the session in front counts: the others are there too, hidden. */
 const text = (shown: string | RegExp) => client.page.getByText(shown).filter({ visible: true }).first();
 const button = (name: string) => client.page.getByRole('button', { name }).filter({ visible: true });
-const field = () => client.page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
+const field = () => promptField(client.page);
 
 async function open(name: string) {
   await client.page.getByRole('treeitem', { name }).first().click();

@@ -183,6 +183,7 @@ describe('a window', () => {
     await allow(`${box}/`);
     expect(await call(page)).toEqual(['Bearer x', '2']);
     expect(await call(page, '/api/upload', 2_000_000)).toEqual(['Bearer x', '2000000']);
+    expect(await call(page, '/rpc/%zz')).toEqual(['Bearer x', '2']);
     expect(await call(page.frame({ name: 'sandboxed' })!)).toBeNull();
     await allow(null);
     expect(await call(page)).toBeNull();

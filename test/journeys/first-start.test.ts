@@ -53,14 +53,18 @@ test('from the first window to the finished answer, by keyboard alone', async ()
   expect(box.calls.filter(({ channel }) => channel === 'opencode:prompt')).toHaveLength(1);
 });
 
-test('the next start shows the session before the box has answered', async () => {
+test('the next start shows the session before the box has answered, and then what has changed', async () => {
   // The last state is kept a moment after the last change.
   await page.waitForFunction(() => localStorage.getItem('brelo:sync:snapshot')?.includes('"projects":[{'));
   client.kill();
   await client.ended;
+  box.state.projects[0]!.windows[0]!.name = 'Say hello';
+  box.core.projectsChanged();
   const calls = box.hold('sync:snapshot');
   await openWindow();
   await page.getByRole('treeitem', { name: 'default' }).waitFor();
-  calls.release();
+  await calls.arrived();
+  calls.end();
+  await page.getByRole('treeitem', { name: 'Say hello' }).waitFor();
   await page.getByText('It says hello on port 8080.').waitFor();
 });

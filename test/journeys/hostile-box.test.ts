@@ -3,7 +3,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
-import type { Agents } from '../box/agents.ts';
+import type { Fixture } from '../box/box.ts';
+import { addProject } from '../box/fixtures.ts';
 import { startPaired } from '../support/paired.ts';
 
 declare const __breloPreload: BreloPreload;
@@ -11,28 +12,13 @@ declare const __breloPreload: BreloPreload;
 const SECRET = '/home/dev/report.txt';
 
 /** One session, whose agent has already said what the user may click on. */
-function talking(words: string) {
-  return (agents: Agents) => {
-    const { core } = agents;
-    const session = core.createSession('/home/dev', { title: 'Tempting' });
-    core.state.files.set(SECRET, 'a report');
-    core.state.projects.push({
-      tmuxSession: 'dev',
-      defaultCwd: '/home/dev',
-      attached: true,
-      windows: [
-        {
-          index: 0,
-          name: 'Tempting',
-          active: true,
-          paneCurrentPath: '/home/dev',
-          opencodeSessionId: session.id,
-        },
-      ],
-    });
-    agents.ask(session, 'What now?', [{ say: words }]);
+const talking =
+  (words: string): Fixture =>
+  agents => {
+    agents.core.state.files.set(SECRET, 'a report');
+    const [session] = addProject(agents, 'dev', 'main', ['Tempting']);
+    agents.ask(session!, 'What now?', [{ say: words }]);
   };
-}
 
 const ADDRESSES = [
   'file:///etc/passwd',

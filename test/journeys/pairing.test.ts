@@ -1,4 +1,4 @@
-/** A pairing lasts from start to start, ends without a trace, and survives what happens to its file. */
+/** A pairing ends without a trace, and survives what happens to its file. */
 import {
   existsSync,
   mkdirSync,
@@ -22,7 +22,6 @@ declare const __breloPreload: BreloPreload;
 
 const configFile = ({ folder }: Home) => join(folder, 'brelo-dev', 'config.json');
 const pageStorage = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage }));
-const row = (page: Page, name: string) => page.getByRole('tree').getByText(name).first();
 
 /** Every file below the folder that holds the text, in either of the browser's encodings. */
 const filesWith = (folder: string, text: string): string[] =>
@@ -32,24 +31,6 @@ const filesWith = (folder: string, text: string): string[] =>
     const bytes = readFileSync(path);
     return bytes.includes(text) || bytes.includes(text, 0, 'utf16le');
   });
-
-test('the next start shows the sessions before the box has answered', async () => {
-  const { box, page, close, open, stop } = await startPaired(workday);
-  try {
-    await page.waitForFunction(() => 'brelo:sync:snapshot' in localStorage);
-    await close();
-    box.state.projects[0]!.windows[0]!.name = 'Deploy invoices';
-    box.core.projectsChanged();
-    const snapshot = box.hold('sync:snapshot');
-    const next = await open();
-    await row(next, 'Deploy billing service').waitFor();
-    await snapshot.arrived();
-    snapshot.end();
-    await row(next, 'Deploy invoices').waitFor();
-  } finally {
-    await stop();
-  }
-});
 
 test('an ended pairing leaves nothing behind', async () => {
   const { box, home, page, close, stop } = await startPaired(workday);

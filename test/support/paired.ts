@@ -5,9 +5,13 @@ import { attach, type Client, createHome, startClient } from './desktop.ts';
 
 declare const __breloPreload: BreloPreload;
 
-/** The real client, paired with a box of its own and showing its sidebar. */
-export async function startPaired(fixture: Fixture) {
-  const box = await startBox({ fixture });
+/** Where the session in front is written to. The others are there too, hidden. */
+export const promptField = (page: Page) =>
+  page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
+
+/** The real client, paired with a box of its own and showing its sidebar. At a pace of 1 scripts take their time. */
+export async function startPaired(fixture: Fixture, pace = 0) {
+  const box = await startBox({ fixture, pace });
   const home = createHome();
   let client: Client;
   const open = (): Promise<Page> => {

@@ -93,7 +93,7 @@ const LARGE = 1 << 20;
  * A paused request brings its whole body along, twice, and once more with its reply. Then nobody here reads
  * it any more, and that of a large upload would outgrow what a string can hold.
  */
-export function withoutUpload(message: Buffer): Buffer {
+function withoutUpload(message: Buffer): Buffer {
   if (message.length < LARGE || !message.subarray(0, 100).includes('"Fetch.requestPaused"')) return message;
   // Quotes within a text are escaped, so these can only be keys.
   const from = message.indexOf(',"postData');

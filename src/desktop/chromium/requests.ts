@@ -42,7 +42,7 @@ const BYTES = '/.bytes/';
 const PERMISSIONS = /^access-control-(allow-(origin|credentials)|expose-headers)$/i;
 
 /** A browser refuses a reply with two of these, so ours take the place of what is there. */
-export const readableBy = (origin: string, headers: Header[]): Header[] => [
+const readableBy = (origin: string, headers: Header[]): Header[] => [
   ...headers.filter(({ name }) => !PERMISSIONS.test(name)),
   { name: 'access-control-allow-origin', value: origin },
   { name: 'access-control-expose-headers', value: '*' },
@@ -58,8 +58,10 @@ const preflightAnswer = (origin: string, asked: Record<string, string>): Header[
 
 const PASSED_ON = /^(authorization|content-type)$/i;
 
-const mustReachOnce = (url: string): boolean =>
-  NEVER_REPEATED.has(decodeURIComponent(new URL(url).pathname.split('/').at(-1) ?? ''));
+/** As the page writes them into an address. Decoding whatever it asks for could fail. */
+const MUST_REACH_ONCE = new Set([...NEVER_REPEATED].map(encodeURIComponent));
+
+const mustReachOnce = (url: string): boolean => MUST_REACH_ONCE.has(url.slice(url.lastIndexOf('/') + 1));
 
 export class Requests {
   /** Settles once the browser treats requests as the site now says. */

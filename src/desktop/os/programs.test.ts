@@ -1,9 +1,12 @@
 /** What the system's own programs are asked to do, on the systems that no test runs on, too. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Command } from './command.ts';
 import { chooseFile } from './dialog.ts';
 import { openCommand, revealCommands } from './open.ts';
-import { desktopEntry, registryCommands } from './scheme.ts';
+import { desktopEntry, registerUrlScheme, registryCommands } from './scheme.ts';
 
 test.each([
   ['linux', 'https://example.com/a b?x=$(id)&y', ['xdg-open', 'https://example.com/a%20b?x=$(id)&y']],
@@ -33,12 +36,31 @@ test('a file dialog gives a path, nothing when it is cancelled, and fails where 
   await expect(choose(() => ended('ENOENT'))).rejects.toThrow();
 });
 
+const handler = {
+  scheme: 'brelo',
+  appName: 'Brelo UI',
+  command: ['/opt/my node', '/a$b/100%.js'] as Command,
+};
+
 test('links of our scheme start this program, whatever its path holds', () => {
-  const handler = {
-    scheme: 'brelo',
-    appName: 'Brelo UI',
-    command: ['/opt/my node', '/a$b/100%.js'] as Command,
-  };
   expect(desktopEntry(handler)).toContain('\nExec="/opt/my node" "/a\\\\$b/100%%.js" %u\n');
   expect(registryCommands(handler).at(-1)).toContain('"/opt/my node" "/a$b/100%.js" "%1"');
+});
+
+test('Linux is asked to take our scheme until it has done so', async () => {
+  const entries = mkdtempSync(join(tmpdir(), 'brelo-scheme-'));
+  const asked: Command[] = [];
+  const run = async (command: Command) => {
+    asked.push(command);
+    if (asked.length === 1) throw new Error('no such program');
+    return '';
+  };
+  const register = () => registerUrlScheme(handler, { platform: 'linux', entries, run });
+  await expect(register()).rejects.toThrow('no such program');
+  await register();
+  await register();
+  expect(asked).toEqual(
+    Array(2).fill(['xdg-mime', 'default', 'brelo-link.desktop', 'x-scheme-handler/brelo']),
+  );
+  rmSync(entries, { recursive: true });
 });

@@ -52,8 +52,10 @@ export async function registerUrlScheme(handler: SchemeHandler, system: SchemeSy
   const entry = desktopEntry(handler);
   if (readIfThere(path) === entry) return;
   mkdirSync(entries, { recursive: true });
-  writeFileSync(path, entry);
+  // With this line it isn't the wanted entry yet, so a start after a failure tries again.
+  writeFileSync(path, `${entry}# Not registered yet\n`);
   await run(['xdg-mime', 'default', name, `x-scheme-handler/${handler.scheme}`]);
+  writeFileSync(path, entry);
 }
 
 function readIfThere(path: string): string | undefined {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LoopbackBox, until } from '../../../test/loopback-box.ts';
 import type { LocalConfig } from '../../shared/config.ts';
-import { LoopbackBox, until } from '../loopback-box.ts';
 import { createBusConsumer, FrameCutter, readFrame } from './bus.ts';
 
 test.each([

@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { MemoryShell } from '../../desktop/memory.ts';
+import { LoopbackBox, until } from '../../../test/loopback-box.ts';
+import { MemoryShell } from '../../../test/memory-shell.ts';
 import type { LocalConfig } from '../../shared/config.ts';
 import type { Notify, Services } from '../context.ts';
-import { LoopbackBox, until } from '../loopback-box.ts';
 import { startServices } from './index.ts';
 
 let box: LoopbackBox;

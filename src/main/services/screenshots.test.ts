@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { MemoryShell } from '../../desktop/memory.ts';
+import { until } from '../../../test/loopback-box.ts';
+import { MemoryShell } from '../../../test/memory-shell.ts';
 import type { Notify } from '../context.ts';
-import { until } from '../loopback-box.ts';
 import { isScreenshotCandidate, resolveScreenshotDir, startScreenshotDetector } from './screenshots.ts';
 
 test.each([

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MemoryShell } from '../../../test/memory-shell.ts';
 import type { UpdateEvent } from '../../desktop/api.ts';
-import { MemoryShell } from '../../desktop/memory.ts';
 import type { Notify } from '../context.ts';
 import { classifyUpdateError, startUpdateChecks, wireUpdater } from './updates.ts';
 

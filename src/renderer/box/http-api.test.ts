@@ -1,9 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
-import { saveCredentials } from '../foundation/credentials.ts';
+import { pairPage, startPairedPage } from '../../../test/paired-page.ts';
 import { onPageEvent } from '../foundation/page-events.ts';
-import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { httpApi } from './http-api.ts';
 
 /** Every call that the box answers, by family. A member has its channel's name, joined in camel case. */
@@ -235,21 +233,12 @@ const LOCAL = ['agentPullFile', 'onBoxUpgrading', 'connectionRetryNow', 'getPath
 const api = httpApi as unknown as Record<string, (...args: unknown[]) => unknown>;
 const call = async (member: string, ...args: unknown[]) => api[member]!(...args);
 
-const pairWith = (paired: TestBox) => {
-  const { serverUrl, boxToken } = paired.pair();
-  saveCredentials({ brelo_server: serverUrl, brelo_token: boxToken });
-};
-
 const open = vi.fn();
 let box: TestBox;
 
 beforeAll(async () => {
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { open }));
-  vi.stubGlobal('document', new EventTarget());
-  replacePageStorage(memoryStorage());
-  box = await startBox();
-  pairWith(box);
+  box = await startPairedPage();
+  Object.assign(window, { open });
 });
 afterEach(() => {
   vi.stubGlobal('__breloPreload', undefined);
@@ -355,7 +344,7 @@ test('a box file is shown by whoever previews files, and dropped files have no p
 
 test('an older box gives empty lists instead of errors, and lists in either shape are lists', async () => {
   const old = await startBox({ old: true });
-  pairWith(old);
+  pairPage(old);
   expect(await httpApi.modelPrefsGet()).toEqual({ sessions: {}, recents: [] });
   expect(await httpApi.handoffList({ sessionId: 's1' })).toEqual({
     records: [],

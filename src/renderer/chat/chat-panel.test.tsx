@@ -1,6 +1,7 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { boxVersion, installFake } from '../../../test/fake-api.ts';
+import { projectWindow } from '../../../test/projects.ts';
 import type { InstalledApi } from '../../shared/api.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -20,12 +21,7 @@ const install = (members: InstalledApi = {}) =>
     opencodeSessionAgent: nothing,
     progressGet: nothing,
     delegatePendingApprovals: async () => [],
-    apiVersion: async () => ({
-      version: '1.0.0',
-      minClient: '1.0.0',
-      opencodeVersion: '1',
-      capabilities: [],
-    }),
+    apiVersion: async () => boxVersion(),
     ...members,
   });
 
@@ -83,6 +79,16 @@ test('texts for its composer come from elsewhere in the page, and only its own',
   expect(input.value).toBe('abc\nSee line 7');
 });
 
+test('a session that is cleared from elsewhere hands on what was being written', async () => {
+  install({ opencodeClearSession: async () => ({ newSessionId: 'next', projects: [] }) });
+  render(<ChatPanel {...props} />);
+  fireEvent.input(await field(), { target: { value: 'Half a thought' } });
+  raisePageEvent('brelo-run-clear', { sessionId: 's' });
+  await waitFor(() =>
+    expect(useStore.getState().seedPrompt).toEqual({ sid: 'next', text: 'Half a thought' }),
+  );
+});
+
 test('a prompt that waits for a new session is sent once', async () => {
   const opencodePrompt = vi.fn(nothing);
   install({ opencodePrompt });
@@ -109,9 +115,8 @@ test('files that are dragged over it can be dropped, other things not', async ()
 });
 
 test('an agent that stays blocked has its mark again after an answer has taken it away', async () => {
-  const window = { index: 0, name: 'Billing', active: true, paneCurrentPath: '/', opencodeSessionId: 's' };
   useStore.setState({
-    projects: [{ tmuxSession: 'infra', defaultCwd: '/', attached: true, windows: [window] }],
+    projects: [{ tmuxSession: 'infra', defaultCwd: '/', attached: true, windows: [projectWindow(0, 's')] }],
   });
   const mark = () => useStore.getState().status.infra?.[0]?.attentionKind;
   const progressGet = async () => ({ sessionID: 's', state: 'blocked', label: 'Waits' });

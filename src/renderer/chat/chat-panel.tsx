@@ -1,5 +1,5 @@
 /** One session's conversation: joins its transcript, the cards, and the composer that it is steered from. */
-import { useEffect, useMemo, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ModelRef } from '../../shared/config.ts';
 import { Composer } from '../composer/composer.tsx';
@@ -24,7 +24,7 @@ import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
 import { DropZone } from './drop-zone.tsx';
-import { useBranch, useContextFigures, useJobView, useProgress } from './feeds.ts';
+import { useBranch, useContextFigures, useProgress, useWatchedJob } from './feeds.ts';
 import {
   useActivation,
   useAutoSubmit,
@@ -78,7 +78,7 @@ export function ChatPanel(props: ChatPanelProps) {
   const running = useLive(stream.store, fields => fields.running);
   const pending = usePendingItems(parts, sender);
   const progress = useProgress(sessionId);
-  const job = useJobView(sessionId);
+  const job = useWatchedJob(sessionId);
   const loadError = useLive(transcript.store, fields => fields.transcriptLoadError);
   const hasMessages = useLive(transcript.store, ({ messages }) => messages !== null);
   const presetLabel = usePresetLabel(sender);
@@ -86,13 +86,15 @@ export function ChatPanel(props: ChatPanelProps) {
   const dirtyWorktree = useStoreOf(actions.store, fields => fields.dirtyWorktree);
   const sendBusy = useStoreOf(sender.store, fields => fields.sendBusy);
 
-  const branch = useBranch(stream, cwd, isActive);
+  // What only reads waits until the session is seen.
+  const isSeen = useDeferredValue(isActive) && isActive;
+  const branch = useBranch(stream, cwd, isSeen);
   const figures = useContextFigures(stream, useActiveModel(composer.model));
   const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
 
   const [showThinking, setThinking] = useState(false);
   useThinkingKey(() => setThinking(shown => !shown));
-  const isLoaded = useActivation(parts, isActive, hasMessages);
+  const isLoaded = useActivation(parts, isSeen, hasMessages);
   const { registerModelControl, unregisterModelControl } = props;
   useEffect(() => {
     registerModelControl(sessionId, composer.model.selectModel);

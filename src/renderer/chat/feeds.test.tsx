@@ -20,3 +20,13 @@ test('a cache that went cold overnight was idle for its own lifetime, not for th
   expect(result.current.staleCache).toEqual({ isStale: true, idleMs: 300_000, staleTokens: 48_000 });
   vi.unstubAllGlobals();
 });
+
+test('a model that the box only half names is not shown as the one the figures belong to', () => {
+  installFake({});
+  const stream = new SessionStream(new TranscriptState('s'));
+  const counts = { freshInput: 1, cacheRead: 0, cacheWrite: 0, totalInput: 1, pct: null, hasLimit: false };
+  stream.store.setState({ contextPayload: { ...counts, model: { providerID: 'anthropic' } } });
+  const { result } = renderHook(() => useContextFigures(stream, null));
+  expect(result.current.modelName).toBeNull();
+  vi.unstubAllGlobals();
+});

@@ -1,10 +1,9 @@
 /** What the panel tells of a session beside its transcript: read from the box, or worked out of what is held. */
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { WindowApi } from '../../shared/api.ts';
-import type { DelegateJob, DelegateJobForSession, ProgressRecord } from '../../shared/box-services.ts';
+import type { DelegateJob, ProgressRecord } from '../../shared/box-services.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import type { CachePayload, ProviderModel } from '../../shared/chat.ts';
-import type { ModelRef } from '../../shared/config.ts';
 import type { Message, TodoItem } from '../../shared/transcript.ts';
 import { boxApi } from '../foundation/api.ts';
 import { useBoxCapability } from '../foundation/capabilities.ts';
@@ -22,11 +21,12 @@ import {
   isCardCandidate,
 } from '../rules/jobs.ts';
 import { keepSame } from '../rules/keep-same.ts';
-import { isTodoWrite, partsOf } from '../rules/parts.ts';
+import { modelRefIn } from '../rules/models.ts';
+import { isTodoWrite, partsOf, readOnce } from '../rules/parts.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { selectActiveTodos } from '../rules/todos.ts';
 import { progressAttentionKind } from '../rules/turns.ts';
-import { isObj, strOrNull } from '../rules/values.ts';
+import { strOrNull } from '../rules/values.ts';
 import type { LiveFields } from '../stream/live-fields.ts';
 import type { SessionStream } from '../stream/session-stream.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
@@ -91,10 +91,8 @@ export function useProgress(sessionId: string): ProgressRecord | null {
   return progress;
 }
 
-export type JobView = NonNullable<DelegateJobForSession['job']>;
-
 /** A session that belongs to a background job is only watched. */
-export function useJobView(sessionId: string) {
+export function useWatchedJob(sessionId: string) {
   const isKnown = useBoxCapability('chat-cards-1') === true;
   const [answer, readAgain] = useFollowed(
     isKnown,
@@ -161,19 +159,9 @@ export function useContextFigures(stream: SessionStream, activeModel: ProviderMo
   const ctxBreakdown = useLive(stream.store, ({ contextPayload }) => contextPayload);
   const staleCache = useStaleCache(useLive(stream.store, ({ cachePayload }) => cachePayload));
   const { models } = useModelCatalog();
-  const measured = isObj(ctxBreakdown?.model) ? (ctxBreakdown.model as unknown as ModelRef) : null;
+  const measured = modelRefIn(ctxBreakdown?.model);
   const modelName = contextModelLabel(models, measured, ctxBreakdown?.basis, activeModel?.name ?? '');
   return { ctxBreakdown, staleCache, modelName: modelName || null };
-}
-
-/** Messages are replaced, never changed, so what is read from one holds for as long as there is that message. */
-function readOnce<Value>(read: (message: Message) => Value): (message: Message) => Value {
-  const known = new WeakMap<Message, { value: Value }>();
-  return message => {
-    const held = known.get(message) ?? { value: read(message) };
-    known.set(message, held);
-    return held.value;
-  };
 }
 
 const todosIn = readOnce((message): TodoItem[] | null => {

@@ -40,12 +40,10 @@ export function useSeedPrompt(seed: { text: string } | undefined, composer: Comp
 export function useComposerEvents(sessionId: string, composer: ComposerController, { submit }: Sender): void {
   useEffect(() => {
     const isOwn = (detail: { sessionId: string }) => detail?.sessionId === sessionId;
-    let timer: ReturnType<typeof setTimeout> | undefined;
     const stops = [
       onPageEvent('brelo-run-clear', detail => {
-        if (!isOwn(detail)) return;
-        composer.setInput('/clear');
-        timer = setTimeout(() => void submit());
+        // What the user has been writing stays where it is.
+        if (isOwn(detail)) void submit('/clear', []);
       }),
       onPageEvent('brelo-forge-comment', detail => {
         if (!isOwn(detail) || !detail.text) return;
@@ -58,7 +56,6 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
       }),
     ];
     return () => {
-      clearTimeout(timer);
       for (const stop of stops) stop();
     };
   }, [sessionId, composer, submit]);

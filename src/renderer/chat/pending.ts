@@ -5,6 +5,7 @@ import { boxApi } from '../foundation/api.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { failureText } from '../rules/connection.ts';
+import { appendBelow } from '../rules/handoff.ts';
 import type { PendingMessage } from '../rules/pending.ts';
 import { findMessage } from '../stream/merge.ts';
 import type { ChatParts, Drafts } from './drafts.ts';
@@ -136,7 +137,8 @@ export class PendingMessages {
         restore,
       });
       if (reply.restoreText) {
-        composer.setInput(reply.restoreText);
+        // Above what the user has been writing.
+        composer.setInput(appendBelow(reply.restoreText, composer.fields.input));
         composer.focusInput();
       }
       return reply;

@@ -1,17 +1,14 @@
 /** What the user sends, on a real line to a box that works, refuses, or is cut off in the middle. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
-import { startBox, type TestBox } from '../../../test/box/box.ts';
+import type { TestBox } from '../../../test/box/box.ts';
 import type { Step } from '../../../test/box/script.ts';
 import type { ChatSession } from '../../../test/box/state.ts';
+import { startPairedPage } from '../../../test/paired-page.ts';
 import { closeEvents } from '../box/events.ts';
 import { httpApi } from '../box/http-api.ts';
 import { ComposerController } from '../composer/controller.ts';
 import { ModelChoice } from '../composer/model-choice.ts';
-import { setWindowApi } from '../foundation/api.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
-import { saveCredentials } from '../foundation/credentials.ts';
-import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionStream } from '../stream/session-stream.ts';
@@ -41,14 +38,7 @@ beforeEach(async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0.999);
   // Reads that the end of a test cuts off say so.
   vi.spyOn(console, 'warn').mockReturnValue();
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('window', new EventTarget());
-  vi.stubGlobal('document', new EventTarget());
-  replacePageStorage(memoryStorage());
-  box = await startBox();
-  const { serverUrl, boxToken } = box.pair();
-  saveCredentials({ brelo_server: serverUrl, brelo_token: boxToken });
-  setWindowApi(httpApi);
+  box = await startPairedPage();
   session = box.core.createSession('/home/dev/projects/infra');
   box.state.commands = [{ name: 'review', description: 'Reviews the changes' }];
 
@@ -185,6 +175,15 @@ test('the newest waiting message comes back to be edited, also when the answer t
   sender.pending.editLast();
   await vi.waitFor(() => expect(waiting()).toEqual([]));
   await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
+});
+
+test('a waiting message that comes back takes nothing from what the user is writing', async () => {
+  await startTurn();
+  await write('Use the ledger');
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
+  composer.setInput('And the tests');
+  sender.pending.editLast();
+  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger\n\nAnd the tests'));
 });
 
 test('an agent that has stopped is not said to go on, though the answer to that was lost', async () => {

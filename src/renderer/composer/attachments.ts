@@ -2,6 +2,7 @@
 import type { BlobLike } from '../../shared/api.ts';
 import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
+import { newId } from '../rules/ids.ts';
 import { mimeToInputMode } from '../rules/models.ts';
 import { previewExtension } from '../rules/preview.ts';
 import { messageOf } from '../rules/values.ts';
@@ -31,9 +32,6 @@ const MIME_BY_EXTENSION = new Map(
 
 export const guessMime = (filename: string): string =>
   MIME_BY_EXTENSION.get(previewExtension(filename).slice(1)) ?? 'application/octet-stream';
-
-export const newId = (prefix: string): string =>
-  `${prefix}-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
 
 /** The chip of a file that is about to be sent. What no model can look at goes along as a path. */
 export function attachmentOf({ name, type }: Pick<File, 'name' | 'type'>): ComposerAttachment {

@@ -18,26 +18,16 @@ import styles from './composer.module.css';
 import { type ComposerController, useComposerFields, usePlanToggle } from './controller.ts';
 import { ChipRow, InputFrame } from './frame.tsx';
 import { useActiveModel } from './model-choice.ts';
-import { SendButtons } from './send-buttons.tsx';
+import { SendButtons, type Sending } from './send-buttons.tsx';
 import { BackgroundRunBox } from './slash.tsx';
 import { TextField } from './text-field.tsx';
 import { TrustRow } from './trust-row.tsx';
 import { TypeaheadPopup } from './typeahead-popup.tsx';
 
-export interface ComposerProps extends SessionToolbarProps {
+export interface ComposerProps extends SessionToolbarProps, Sending {
   composer: ComposerController;
   /** The host is the screen that shows. */
   isActive: boolean;
-  running: boolean;
-  submit: () => void;
-  /** Sends when the running turn has ended. */
-  onSubmitAfterTurn?: () => void;
-  abort: () => void;
-  /** A send is under way. */
-  sendBusy?: boolean;
-  /** A send waits until the transcript has caught up. */
-  sendHeld?: boolean;
-  onCancelHeldSend?: () => void;
   /** The host runs the commands that a text may begin with. */
   takesCommands?: boolean;
   textareaAriaLabel?: string;

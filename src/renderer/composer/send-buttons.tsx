@@ -30,17 +30,23 @@ function describeSend({ held, background, running, afterTurn }: SendState): {
     : { label: 'Queue message while running', title: 'Queue (Enter)' };
 }
 
-interface SendButtonsProps {
-  composer: ComposerController;
-  takesCommands: boolean;
+/** How a composer's host sends, and how far that is. */
+export interface Sending {
   running: boolean;
   submit: () => void;
+  /** Sends when the running turn has ended. */
   onSubmitAfterTurn?: () => void;
   abort: () => void;
   /** A send is under way. */
   sendBusy?: boolean;
+  /** A send waits until the transcript has caught up. */
   sendHeld?: boolean;
   onCancelHeldSend?: () => void;
+}
+
+interface SendButtonsProps extends Sending {
+  composer: ComposerController;
+  takesCommands: boolean;
 }
 
 export function SendButtons({

@@ -4,19 +4,16 @@ import { classes } from '../foundation/kit/classes.ts';
 import { caretRowInfo } from './caret-rows.ts';
 import { type ComposerController, useComposerFields } from './controller.ts';
 import { type ComposerKeyAction, composerKeyAction } from './keys.ts';
+import type { Sending } from './send-buttons.tsx';
 import { SlashHighlight } from './slash.tsx';
 import styles from './text-field.module.css';
 import { isTypeaheadExactMatch } from './typeahead.ts';
 import { typeaheadRowId } from './typeahead-popup.tsx';
 
-interface TextFieldProps {
+interface TextFieldProps extends Pick<Sending, 'running' | 'submit' | 'onSubmitAfterTurn' | 'abort'> {
   composer: ComposerController;
   /** The text may begin with a command. */
   takesCommands: boolean;
-  running: boolean;
-  submit: () => void;
-  onSubmitAfterTurn?: () => void;
-  abort: () => void;
   placeholder: string;
   ariaLabel?: string;
   /** The id of the list of completions. */

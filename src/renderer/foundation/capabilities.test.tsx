@@ -1,17 +1,12 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { boxVersion } from '../../../test/fake-api.ts';
 import type { BoxVersion } from '../../shared/box-services.ts';
 import { refreshBoxCapabilities, resetBoxCapabilities, useBoxCapability } from './capabilities.ts';
 import type { ConnectionState } from './store/state.ts';
 import { useStore } from './store/store.ts';
 
 const apiVersion = vi.fn<() => Promise<BoxVersion>>();
-const version = (...capabilities: string[]) => ({
-  version: '1',
-  minClient: '1',
-  opencodeVersion: '1',
-  capabilities,
-});
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -30,14 +25,14 @@ function Answer() {
 }
 
 test('ten views ask once, know nothing until the box has told, and keep the answer through a failure', async () => {
-  apiVersion.mockResolvedValueOnce(version('chat-cards-1'));
+  apiVersion.mockResolvedValueOnce(boxVersion('chat-cards-1'));
   const view = render(Array.from({ length: 10 }, (_, index) => <Answer key={index} />));
   expect(view.container.textContent).toBe('null'.repeat(10));
   await act(() => vi.advanceTimersByTimeAsync(0));
   expect(apiVersion).toHaveBeenCalledTimes(1);
   expect(view.container.textContent).toBe('true'.repeat(10));
 
-  apiVersion.mockRejectedValueOnce(new Error('away')).mockResolvedValueOnce(version('chat-cards-2'));
+  apiVersion.mockRejectedValueOnce(new Error('away')).mockResolvedValueOnce(boxVersion('chat-cards-2'));
   await act(refreshBoxCapabilities);
   expect(view.container.textContent).toBe('true'.repeat(10));
   await act(() => vi.advanceTimersByTimeAsync(1000));

@@ -43,7 +43,10 @@ export function MarqueeLabel({ className, title, children }: MarqueeLabelProps) 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width.
   useLayoutEffect(() => {
     const label = resting.current!;
-    const measure = () => setOverflow(label.scrollWidth - label.clientWidth);
+    const measure = () => {
+      // A panel that is hidden has no widths, and keeps what it knew.
+      if (label.clientWidth > 0) setOverflow(label.scrollWidth - label.clientWidth);
+    };
     measure();
     return onResize(label, measure);
   }, [children]);

@@ -1,5 +1,6 @@
 /** Small things that this device remembers and the box doesn't keep. Storage that fails gives the default. */
 import type { ModelRef } from '../../shared/config.ts';
+import { modelRefIn } from '../rules/models.ts';
 import { isObj } from '../rules/values.ts';
 import { readJson, readText, writeJson, writeText } from './page-storage.ts';
 
@@ -33,11 +34,8 @@ export const readPlanSaved = (sessionId: string): boolean => readText(planKey(se
 export const writePlanSaved = (sessionId: string, on: boolean): void =>
   writeText(planKey(sessionId), on ? '1' : null);
 
-export function readSavedDelegateModel(projectKey: string): ModelRef | null {
-  const saved = readJson(delegateModelKey(projectKey));
-  const isModel = isObj(saved) && typeof saved.providerID === 'string' && typeof saved.modelID === 'string';
-  return isModel ? (saved as unknown as ModelRef) : null;
-}
+export const readSavedDelegateModel = (projectKey: string): ModelRef | null =>
+  modelRefIn(readJson(delegateModelKey(projectKey)));
 
 export const writeSavedDelegateModel = (projectKey: string, model: ModelRef | null): void =>
   model ? writeJson(delegateModelKey(projectKey), model) : writeText(delegateModelKey(projectKey), null);

@@ -1,6 +1,6 @@
 /** The bar across the top of a session: where it lives, its branch, and on the right how it does and what can be done. */
 import { FolderTree, GitBranch, Layers } from 'lucide-react';
-import { Fragment, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { Fragment, memo, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextPayload } from '../../shared/chat.ts';
 import { BUILT } from '../foundation/built.ts';
 import {
@@ -21,8 +21,8 @@ import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { ContextPill, type StaleCache } from './context-pill.tsx';
 import styles from './session-header.module.css';
 import { type PreviousSession, SessionMenu, type SessionMenuProps } from './session-menu.tsx';
-import { selectStatusItems } from './status-items.ts';
-import { type StatusItem, StatusOverflow } from './status-overflow.tsx';
+import { type StatusItem, selectStatusItems } from './status-items.ts';
+import { StatusOverflow } from './status-overflow.tsx';
 
 export interface SessionHeaderProps
   extends Pick<SessionMenuProps, 'mode' | 'onModeChange' | 'availableLaunchers' | 'onFork' | 'onCompact'> {
@@ -171,7 +171,8 @@ function useWidth(element: RefObject<HTMLElement | null>): number {
   return width;
 }
 
-const Crumb = ({ project, window }: { project: string; window?: string | null }) => (
+/** Its label is measured anew whenever it is drawn. */
+const Crumb = memo(({ project, window }: { project: string; window?: string | null }) => (
   <MarqueeLabel className={styles.crumb} title={window ? `${project} / ${window}` : project}>
     {window ? (
       <>
@@ -181,7 +182,7 @@ const Crumb = ({ project, window }: { project: string; window?: string | null })
       <b>{project}</b>
     )}
   </MarqueeLabel>
-);
+));
 
 const Branch = ({ name }: { name: string }) => (
   <span className={styles.branch} title={`Current branch: ${name}`}>

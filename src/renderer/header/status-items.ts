@@ -1,9 +1,12 @@
 /** Which of the session header's items show, and which go into its overflow menu. */
 
-interface StatusItem {
+import type { ReactNode } from 'react';
+
+export interface StatusItem {
   id: string;
-  /** The higher, the longer it stays. */
+  /** The higher, the longer it stays in the bar. */
   priority: number;
+  control: ReactNode;
 }
 
 /** Items of this priority or more never leave the header by themselves. */
@@ -20,7 +23,7 @@ export function overflowFor({ priority }: Pick<StatusItem, 'priority'>, containe
     : priority < STATUS_CUT_HIDE_BELOW_560;
 }
 
-export function selectStatusItems<I extends StatusItem>(
+export function selectStatusItems<I extends Omit<StatusItem, 'control'>>(
   items: readonly I[],
   containerWidth: number,
   hiddenIds: readonly string[],

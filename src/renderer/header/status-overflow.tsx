@@ -1,16 +1,10 @@
 import { Ellipsis } from 'lucide-react';
-import { Fragment, type ReactNode, useRef, useState } from 'react';
+import { Fragment, useRef, useState } from 'react';
 import { Tag } from '../foundation/kit/labels.tsx';
 import { Popover } from '../foundation/kit/popover.tsx';
 import { countOf } from '../rules/format.ts';
+import type { StatusItem } from './status-items.ts';
 import styles from './status-overflow.module.css';
-
-export interface StatusItem {
-  id: string;
-  /** The higher, the longer it stays in the bar. */
-  priority: number;
-  control: ReactNode;
-}
 
 /** The items that the header has no room for, working as they do in the bar. */
 export function StatusOverflow({ items }: { items: readonly StatusItem[] }) {

@@ -4,6 +4,7 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, 
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { BUILT } from '../foundation/built.ts';
+import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { Kbd, Tag } from '../foundation/kit/labels.tsx';
 import { Dropdown, MenuHeading, MenuItem, MenuOption } from '../foundation/kit/menu.tsx';
 import { raisePageEvent } from '../foundation/page-events.ts';
@@ -241,6 +242,7 @@ const LockedModel = ({ model, onEnable }: LockedModelProps) => (
     {onEnable && (
       <button
         type="button"
+        className={LINK_BTN}
         title={`Enable ${model.name} despite deprecation`}
         onClick={() => onEnable(modelKey(model))}
       >

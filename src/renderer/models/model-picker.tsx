@@ -3,8 +3,10 @@ import { ChevronDown, Sparkle, Zap, ZapOff } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { ModelSelection, ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
+import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { SplitChip } from '../foundation/kit/chips.tsx';
 import { classes } from '../foundation/kit/classes.ts';
+import { Placeholder } from '../foundation/kit/progress.tsx';
 import { titleCase } from '../rules/format.ts';
 import { resolveActiveModel, resolveFastToggle, selectionKey } from '../rules/models.ts';
 import { EffortMenu } from './effort-menu.tsx';
@@ -100,7 +102,7 @@ export function ModelPicker({
           <>
             <Sparkle size={14} />
             {loading ? (
-              <i className={styles.wait} style={{ width: 76 }} />
+              <Placeholder width={76} />
             ) : (
               <>
                 {routed && <span>◆ </span>}
@@ -121,7 +123,7 @@ export function ModelPicker({
             {active ? (
               <span className={styles.effort}>{effortLabel(variants, effort)}</span>
             ) : (
-              <i className={styles.wait} style={{ width: 30 }} />
+              <Placeholder width={30} />
             )}
             <ChevronDown className={styles.chevron} size={12} />
           </>
@@ -144,7 +146,7 @@ export function ModelPicker({
         <p className={styles.routed}>
           {routed.reason}
           {routed.incumbent && (
-            <button type="button" onClick={onRoutedUndone}>
+            <button type="button" className={LINK_BTN} onClick={onRoutedUndone}>
               undo · keep {selectionKey(routed.incumbent)} here
             </button>
           )}

@@ -5,7 +5,7 @@ import type { ModelSelection } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
 import { readText, writeText } from '../foundation/page-storage.ts';
 import { keepSame } from '../rules/keep-same.ts';
-import type { SessionModelChoice } from '../rules/models.ts';
+import { modelRefIn, type SessionModelChoice } from '../rules/models.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { isNonEmptyText, recordOf } from '../rules/values.ts';
 
@@ -16,9 +16,9 @@ const useSelections = create<Selections>(() => ({}));
 
 /** What a record names, or null when it names no whole model. */
 export function sessionSelectionFromRecord(record: unknown): ModelSelection | null {
-  const { providerID, modelID, variant } = recordOf(record);
-  if (!isNonEmptyText(providerID) || !isNonEmptyText(modelID)) return null;
-  return { providerID, modelID, ...(isNonEmptyText(variant) && { variant }) };
+  const model = modelRefIn(record);
+  const { variant } = recordOf(record);
+  return model && { ...model, ...(isNonEmptyText(variant) && { variant }) };
 }
 
 function readSelections(sessions: unknown): Selections {

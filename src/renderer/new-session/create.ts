@@ -1,6 +1,7 @@
 /** What the screen makes on the box, and how the window gets there. */
 import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
+import { boxApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { isUnanswered } from '../rules/connection.ts';
 import { messageOf } from '../rules/values.ts';
@@ -30,6 +31,12 @@ export function takeCreated(reply: CreatedSession | Project[], knownName?: strin
   };
 }
 
+/** Makes a project of the folder, with a first session in it. */
+export const createProject = async (cwd: string, createDir: boolean): Promise<Created> =>
+  takeCreated(
+    await boxApi().tmuxNewSession({ nameHint: cwd, cwd, windowName: 'default', chatMode: true, createDir }),
+  );
+
 function findWindow({ projectName, windowIndex }: CreatedPlace): ProjectWindow | undefined {
   const { projects } = useStore.getState();
   const windows = projects.find(({ tmuxSession }) => tmuxSession === projectName)?.windows ?? [];
@@ -45,7 +52,7 @@ export function landIn({ projectName, windowIndex }: CreatedPlace): void {
 }
 
 /** Whoever starts it again after a broken line may find it there twice. */
-export const failureText = (error: unknown): string =>
+export const creationFailureText = (error: unknown): string =>
   isUnanswered(error)
     ? "The box didn't answer, and may have done it all the same. Look in the sidebar before you try again."
     : messageOf(error) || 'Something went wrong on the box.';

@@ -10,6 +10,7 @@ import { ChipRow, FrameButton, InputFrame } from '../composer/frame.tsx';
 import { TrustRow } from '../composer/trust-row.tsx';
 import type { Worktree } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
+import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { Chip } from '../foundation/kit/chips.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { Checkbox, Field, INPUT_BASE } from '../foundation/kit/form.tsx';
@@ -206,7 +207,7 @@ const ScratchPlace = ({ draft, start, proposal, onPickRoot }: ScratchPlaceProps)
     />
     <p className={styles.preview}>
       ↳ {draft.scratchRoot}/{proposal?.name} ·{' '}
-      <button type="button" onClick={onPickRoot}>
+      <button type="button" className={LINK_BTN} onClick={onPickRoot}>
         edit
       </button>
     </p>

@@ -1,12 +1,10 @@
 /** From a draft to a chat, on a real line to a box that works, refuses, or is cut off in the middle. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startBox, type TestBox } from '../../../test/box/box.ts';
+import type { TestBox } from '../../../test/box/box.ts';
 import { small } from '../../../test/box/fixtures.ts';
+import { startPairedPage } from '../../../test/paired-page.ts';
 import { httpApi } from '../box/http-api.ts';
-import { setWindowApi } from '../foundation/api.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
-import { saveCredentials } from '../foundation/credentials.ts';
-import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { type DraftStart, startOf } from './draft-start.ts';
@@ -16,13 +14,8 @@ const store = () => useStore.getState();
 let box: TestBox;
 
 beforeEach(async () => {
-  vi.stubGlobal('window', new EventTarget());
-  replacePageStorage(memoryStorage());
   useStore.setState(useStore.getInitialState(), true);
-  box = await startBox({ fixture: small });
-  const { serverUrl, boxToken } = box.pair();
-  saveCredentials({ brelo_server: serverUrl, brelo_token: boxToken });
-  setWindowApi(httpApi);
+  box = await startPairedPage({ fixture: small });
   await refreshBoxCapabilities();
 });
 

@@ -6,10 +6,10 @@ import { createStore } from 'zustand/vanilla';
 import { boxCapability } from '../foundation/capabilities.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { failureText } from './create.ts';
+import { creationFailureText } from './create.ts';
 import { generateProjectName } from './names.ts';
 import { mayStart } from './start-rules.ts';
-import { keepDraft, startSession } from './start-session.ts';
+import { draftCalled, keepDraft, startSession } from './start-session.ts';
 import { WorkspaceSetup } from './workspace-setup.ts';
 
 interface StartFields {
@@ -27,7 +27,7 @@ export class DraftStart {
   }
 
   get draft(): SessionDraft | undefined {
-    return useStore.getState().drafts.find(({ id }) => id === this.draftId);
+    return draftCalled(this.draftId);
   }
 
   update = (patch: Partial<SessionDraft>): void => useStore.getState().updateDraft(this.draftId, patch);
@@ -52,7 +52,7 @@ export class DraftStart {
     try {
       await startSession(draft);
     } catch (error) {
-      this.fail(draft, failureText(error));
+      this.fail(draft, creationFailureText(error));
     } finally {
       this.update({ submitting: false });
     }

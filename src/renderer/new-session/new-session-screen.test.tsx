@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { boxVersion, installFake } from '../../../test/fake-api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { NewSessionScreen } from './new-session-screen.tsx';
 
@@ -13,7 +13,7 @@ beforeEach(() => {
   tmuxNewWindow.mockClear();
   installFake({
     tmuxNewWindow,
-    apiVersion: async () => ({ capabilities: ['sessions-naming-1'] }) as never,
+    apiVersion: async () => boxVersion('sessions-naming-1'),
     fsListDirs: async dir => ({ dir, entries: [] }),
     gitListWorktrees: async () => [],
     forgeProbe: async () => ({ repos: [{ path: '/srv/app', name: 'app', branch: 'main' }] }),

@@ -4,13 +4,13 @@ import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { isUnanswered } from '../rules/connection.ts';
-import { landIn, takeCreated } from './create.ts';
+import { createProject, landIn, takeCreated } from './create.ts';
 import { promptWindowName } from './names.ts';
 import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';
 
 const UNSENT_TEXT = "The session is open, but your prompt wasn't sent. It's still in the sidebar.";
 
-const draftCalled = (id: string): SessionDraft | undefined =>
+export const draftCalled = (id: string): SessionDraft | undefined =>
   useStore.getState().drafts.find(draft => draft.id === id);
 
 /** What the user discarded while it was being sent is there again when it wasn't. */
@@ -68,10 +68,7 @@ function refuse(problem: string | null): void {
 }
 
 async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, isNew }: StartFolder) {
-  if (mode === 'new-project') {
-    const project = { nameHint: cwd, cwd, windowName: 'default', chatMode: true, createDir: isNew } as const;
-    return takeCreated(await boxApi().tmuxNewSession(project));
-  }
+  if (mode === 'new-project') return createProject(cwd, isNew);
   const { projectName } = mode;
   const reply = await boxApi().tmuxNewWindow({
     sessionName: projectName,

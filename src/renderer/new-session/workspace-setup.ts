@@ -1,10 +1,10 @@
 /** The repositories that the box has found, and the workspaces that are made of them. */
 import { createStore } from 'zustand/vanilla';
 import type { BoxReply, ProbedRepo } from '../../shared/box-calls.ts';
-import { boxApi, installedApi } from '../foundation/api.ts';
+import { installedApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { homeRelativePath } from '../rules/paths.ts';
-import { type CreatedPlace, failureText, landIn, takeCreated } from './create.ts';
+import { type CreatedPlace, createProject, creationFailureText, landIn } from './create.ts';
 
 type Probe = BoxReply<'forge:probe'>;
 
@@ -128,17 +128,10 @@ export class WorkspaceSetup {
       this.store.setState(({ progress }) => ({ progress: { ...progress, [path]: row } }));
     show({ phase: 'creating' });
     try {
-      const project = {
-        nameHint: path,
-        cwd: path,
-        windowName: 'default',
-        chatMode: true,
-        createDir: false,
-      } as const;
-      this.created.push(takeCreated(await boxApi().tmuxNewSession(project)));
+      this.created.push(await createProject(path, false));
       show({ phase: 'ready' });
     } catch (error) {
-      show({ phase: 'error', error: failureText(error) });
+      show({ phase: 'error', error: creationFailureText(error) });
     }
   }
 }

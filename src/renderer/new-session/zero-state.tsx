@@ -7,6 +7,7 @@ import { Button, type ButtonTone } from '../foundation/kit/buttons.tsx';
 import { Checkbox } from '../foundation/kit/form.tsx';
 import { type DotTone, StatusDot } from '../foundation/kit/labels.tsx';
 import { ListRow } from '../foundation/kit/layout.tsx';
+import { Placeholder } from '../foundation/kit/progress.tsx';
 import { ScrollFrame } from '../foundation/kit/scroll-frame.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { countOf, formatAge } from '../rules/format.ts';
@@ -80,9 +81,9 @@ export function ZeroState({ start, canName, onBrowse }: ZeroStateProps) {
       ) : (
         <div className={styles.ways}>
           {mode === 'scanning' && (
-            <div className={styles.bars} aria-hidden="true">
+            <div className={styles.bars}>
               {['38%', '52%', '44%'].map(width => (
-                <i key={width} style={{ width }} />
+                <Placeholder key={width} width={width} />
               ))}
             </div>
           )}

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { OutputWell } from '../foundation/kit/layout.tsx';
 import styles from './connect-panel.module.css';
 
@@ -15,11 +16,11 @@ export function InstallLog({ lines, open, onToggle, onCopyDiagnostics }: Install
       <header>
         <span>Install log</span>
         {onCopyDiagnostics && (
-          <button type="button" className={styles.link} onClick={onCopyDiagnostics}>
+          <button type="button" className={LINK_BTN} onClick={onCopyDiagnostics}>
             Copy diagnostics
           </button>
         )}
-        <button type="button" className={styles.link} aria-expanded={open} onClick={onToggle}>
+        <button type="button" className={LINK_BTN} aria-expanded={open} onClick={onToggle}>
           {open ? 'Hide' : 'Show'}
         </button>
       </header>

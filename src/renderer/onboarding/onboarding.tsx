@@ -1,7 +1,7 @@
 import { desktopHttpClientSeed, resolveTransportMode } from '../../shared/transport.ts';
 import { installHttpTransport } from '../box/pairing.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
-import { breloMark } from '../foundation/kit/mark.tsx';
+import { BreloMark } from '../foundation/kit/mark.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
 import styles from './onboarding.module.css';
@@ -27,7 +27,7 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
     <main className={styles.window}>
       <div className={styles.column}>
         <h1 className={styles.brand}>
-          <img src={breloMark} width={36} height={36} alt="" />
+          <BreloMark size={36} />
           Brelo
         </h1>
         <PairStep onPaired={enter} {...(isPaired && { onKeep: keepServer })} />

@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { normalizeCode } from '../../shared/claim.ts';
 import { isValidBoxToken } from '../../shared/transport.ts';
+import { LINK_BTN } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import { canConnectSetup, normalizeServerUrl } from '../rules/pairing.ts';
 import styles from './pair-form.module.css';
@@ -98,7 +100,7 @@ export function PairForm(props: PairFormProps) {
         invalid={refused === 'code'}
       />
       {onKeep && (
-        <button type="button" className={styles.keep} onClick={onKeep}>
+        <button type="button" className={classes(LINK_BTN, styles.keep)} onClick={onKeep}>
           Keep the current server
         </button>
       )}

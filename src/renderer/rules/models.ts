@@ -1,7 +1,7 @@
 /** Models: which one is meant, what it takes, and how its name is written where there is little room. */
 import type { AgentInfo, ModelSelection, PromptAttachment, ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
-import { recordOf } from './values.ts';
+import { isNonEmptyText, recordOf } from './values.ts';
 
 type Models = readonly ProviderModel[] | null | undefined;
 
@@ -9,6 +9,12 @@ const isModel =
   ({ providerID, modelID }: ModelRef) =>
   (model: ProviderModel): boolean =>
     model.providerID === providerID && model.id === modelID;
+
+/** The model that a record names, or null. */
+export function modelRefIn(record: unknown): ModelRef | null {
+  const { providerID, modelID } = recordOf(record);
+  return isNonEmptyText(providerID) && isNonEmptyText(modelID) ? { providerID, modelID } : null;
+}
 
 /** An override that names no model of the list doesn't fall back to the default. */
 export function resolveActiveModel(

@@ -4,6 +4,19 @@ import type { BackgroundResultPart, Message, Part, ToolPart } from '../../shared
 /** The box may leave the list out. */
 export const partsOf = (message: Message): Part[] => message.parts ?? [];
 
+/** Messages are replaced, never changed, so what is read from one holds for as long as there is that message. */
+export function readOnce<Value>(read: (message: Message) => Value): (message: Message) => Value {
+  const known = new WeakMap<Message, { value: Value }>();
+  return message => {
+    let held = known.get(message);
+    if (!held) {
+      held = { value: read(message) };
+      known.set(message, held);
+    }
+    return held.value;
+  };
+}
+
 const HANDOFF_TOOL_RE = /^(?:brelo[_-])?handoff$/i;
 const ROUTINE_TOOL_RE = /^(?:brelo[_-])?routine[_-](create|update|report)$/i;
 

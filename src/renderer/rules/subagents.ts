@@ -1,6 +1,7 @@
 /** Subagents that the agent starts inside its turn with the "task" tool, each in a session of its own. */
 import type { ModelRef } from '../../shared/config.ts';
 import type { Message, Part, ToolState } from '../../shared/transcript.ts';
+import { modelRefIn } from './models.ts';
 import { partsOf } from './parts.ts';
 import { isFiniteNum, isNonEmptyText, recordOf } from './values.ts';
 
@@ -30,7 +31,6 @@ export function extractSubagentInfo(part: Part): SubagentInfo | null {
   if (!isNonEmptyText(sessionId)) return null;
   const { subagent_type: agent, description, prompt } = recordOf(input);
   const { start, end } = recordOf(time);
-  const { providerID, modelID } = recordOf(model);
   return {
     childSessionId: sessionId,
     agent: textOr(agent, 'subagent'),
@@ -42,7 +42,7 @@ export function extractSubagentInfo(part: Part): SubagentInfo | null {
     truncated: truncated === true,
     background: background === true,
     durationMs: isFiniteNum(start) && isFiniteNum(end) && end >= start ? end - start : null,
-    model: typeof providerID === 'string' && typeof modelID === 'string' ? { providerID, modelID } : null,
+    model: modelRefIn(model),
   };
 }
 

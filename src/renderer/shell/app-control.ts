@@ -1,4 +1,5 @@
 import type { ModelRef } from '../../shared/config.ts';
+import { modelRefIn } from '../rules/models.ts';
 import { recordOf, textIn } from '../rules/values.ts';
 
 export interface AppControlHandlers {
@@ -11,9 +12,8 @@ export function dispatchAppControl(payload: unknown, handlers: AppControlHandler
   const { action, ...fields } = recordOf(payload);
   const sessionId = textIn(fields.sessionId);
   if (action === 'switch-model') {
-    const providerID = textIn(fields.providerID);
-    const modelID = textIn(fields.modelID);
-    if (sessionId && providerID && modelID) handlers.switchModel?.({ sessionId, providerID, modelID });
+    const model = modelRefIn(fields);
+    if (sessionId && model) handlers.switchModel?.({ sessionId, ...model });
   } else if (action === 'rename-session') {
     handlers.renameSession?.({ sessionId: sessionId || undefined, name: textIn(fields.name) });
   }

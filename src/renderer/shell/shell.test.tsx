@@ -2,7 +2,8 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/fake-api.ts';
-import type { Project, ProjectWindow } from '../../shared/workspace.ts';
+import { projectWindow } from '../../../test/projects.ts';
+import type { Project } from '../../shared/workspace.ts';
 import { BUILT } from '../foundation/built.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { writeSavedMode } from '../foundation/preferences.ts';
@@ -13,22 +14,18 @@ vi.mock('../chat/chat-panel.tsx', () => ({
   ChatPanel: ({ sessionId, isActive }: { sessionId: string; isActive: boolean }) =>
     `${sessionId} ${isActive ? 'shown' : 'hidden'}. `,
 }));
+vi.mock('../settings/settings.tsx', () => ({
+  Settings: ({ initialSection }: { initialSection: string }) => <p>Settings at {initialSection}.</p>,
+}));
 vi.mock('../files/terminal.tsx', () => ({
   Terminal: ({ tmuxTarget, launcher, active }: Record<string, unknown>) =>
     `${launcher ?? tmuxTarget ?? 'terminal'} ${active ? 'shown' : 'hidden'}. `,
 }));
 
-const window = (index: number, opencodeSessionId: string | null): ProjectWindow => ({
-  index,
-  name: `w${index}`,
-  active: index === 0,
-  paneCurrentPath: '/app',
-  opencodeSessionId,
-});
 const project: Project = {
   tmuxSession: 'app',
   defaultCwd: '/app',
-  windows: [window(0, 'ses-a'), window(1, 'ses-b'), window(2, null)],
+  windows: [projectWindow(0, 'ses-a'), projectWindow(1, 'ses-b'), projectWindow(2)],
 };
 
 const panels = () => document.querySelector('.content')?.textContent?.trim();
@@ -67,4 +64,13 @@ test('each session comes back as it was looked at: as a chat, in a terminal, or 
   await go(2);
   expect(panels()).toBe('claude hidden. terminal hidden. app:2 shown. ses-a hidden. ses-b hidden.');
   expect(screen.queryByRole('button', { name: 'Chat' })).toBeNull();
+});
+
+test('the settings open at their first page, or where they were', async () => {
+  installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
+  BUILT.settings = true;
+  render(<Shell />);
+  await userEvent.click(screen.getByRole('button', { name: 'Settings…' }));
+  BUILT.settings = false;
+  expect(screen.getByText('Settings at general.')).toBeTruthy();
 });

@@ -1,22 +1,15 @@
-import { SquareTerminal } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { ModelRef } from '../../shared/config.ts';
 import { reopenEvents } from '../box/events.ts';
-import type { ChatPanelProps } from '../chat/chat-panel.tsx';
 import { CtoPanel } from '../cto/cto-panel.tsx';
 import { ExplorerSplit } from '../files/explorer-split.tsx';
 import { Terminal } from '../files/terminal.tsx';
 import { installedApi } from '../foundation/api.ts';
 import { BUILT } from '../foundation/built.ts';
-import { toggleArtifacts, useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
-import { IconButton } from '../foundation/kit/buttons.tsx';
-import { classes } from '../foundation/kit/classes.ts';
+import { useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { GlobalToasts } from '../foundation/kit/toasts.tsx';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
-import type { SessionMode } from '../foundation/preferences.ts';
-import { SidebarRevealButton } from '../foundation/sidebar-toggle.tsx';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
@@ -30,17 +23,18 @@ import { UsageResumeModal } from '../seats/usage-resume-modal.tsx';
 import { Settings } from '../settings/settings.tsx';
 import { ArtifactPreview } from '../transcript/artifact-preview.tsx';
 import { useApiGeneration } from './api-generation.ts';
-import { describe, ReconnectingBanner, RefusedBanner } from './connection.tsx';
+import { ReconnectingBanner, RefusedBanner } from './connection.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
 import { useHostNotices } from './feeds/host-notices.ts';
-import { findActiveWindow, keepVisited, modeIdOf, pickBanner } from './modes.ts';
+import { findActiveWindow, modeIdOf, pickBanner } from './modes.ts';
 import { SearchPalette } from './palettes/search-palette.tsx';
 import { PanelShell } from './panel-shell.tsx';
-import { ChatPanel, NewSessionScreen, WhatsNewModal } from './screens.tsx';
+import { NewSessionScreen, WhatsNewModal } from './screens.tsx';
 import styles from './shell.module.css';
 import { useShortcuts } from './shortcuts.ts';
 import { Sidebar, type SidebarHandle } from './sidebar/sidebar.tsx';
+import { TitleRow } from './title-row.tsx';
 import { InFlightUpdateBar, UpdateQuestions, UpdatesBar } from './update-flows/update-bars.tsx';
 import { useUpdateFlows } from './update-flows/use-update-flows.ts';
 import { useCompatibilityCard } from './upgrade/compatibility.ts';
@@ -50,6 +44,7 @@ import { useUpgradeGate } from './upgrade/use-upgrade-gate.ts';
 import { useOverlays } from './use-overlays.ts';
 import { useSessionMode } from './use-session-mode.ts';
 import { useDropGuard, useShellEvents } from './use-shell-events.ts';
+import { useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
 import { useWhatsNew } from './whats-new/use-whats-new.ts';
 
 const ROUTINES_POLL_MS = 60_000;
@@ -62,34 +57,6 @@ const jumpToWindow = (project: string, windowIndex: number) =>
     .getState()
     .activateWindow(project, windowIndex)
     .catch(() => {});
-
-/** Open chats take a new model at once; they register while they are mounted. */
-function useModelControls() {
-  const controls = useRef(new Map<string, (model: ModelRef) => void>());
-  return useMemo(
-    () => ({
-      register: (sessionId: string, apply: (model: ModelRef) => void) =>
-        void controls.current.set(sessionId, apply),
-      unregister: (sessionId: string) => void controls.current.delete(sessionId),
-      apply: (sessionId: string, model: ModelRef) => {
-        const apply = controls.current.get(sessionId);
-        apply?.(model);
-        return apply !== undefined;
-      },
-    }),
-    [],
-  );
-}
-
-/** Chats that were shown once stay mounted, so that coming back to them costs nothing. */
-function useVisitedChats(activeSessionId: string | null): readonly string[] {
-  const projects = useStore(state => state.projects);
-  const [visited, setVisited] = useState<readonly string[]>([]);
-  useEffect(() => {
-    setVisited(held => keepVisited(held, projects, activeSessionId));
-  }, [projects, activeSessionId]);
-  return visited;
-}
 
 /** A paired box without projects starts with the screen that makes the first one. */
 function useZeroStateDraft(empty: boolean): void {
@@ -111,7 +78,6 @@ export function Shell() {
   const activeDraftId = useStore(state => state.activeDraftId);
   const connection = useStore(state => state.connectionState);
   const boxRefuses = useStore(state => state.boxRefuses);
-  const boxStale = useStore(state => state.boxStale);
   const boxIncompatible = useStore(state => state.boxIncompatible);
   const updateError = useStore(state => state.updateError);
   const serverUpdateProgress = useStore(state => state.serverUpdateProgress);
@@ -236,7 +202,7 @@ export function Shell() {
       <Sidebar
         ref={sidebar}
         hidden={sidebarHidden}
-        onOpenSettings={openSettings}
+        onOpenSettings={() => openSettings()}
         onNewProject={() => useStore.getState().createDraft('new-project')}
         onNewSessionInProject={projectName => useStore.getState().createDraft({ projectName })}
         onOpenResumeModal={openResumeModal}
@@ -270,44 +236,18 @@ export function Shell() {
         {offerShown && <UpdatesBar flows={flows} />}
 
         {(!chatActive || activeDraftId) && !overlaid && (
-          <header className={classes(styles.titleRow, activeDraftId && styles.bare)}>
-            <SidebarRevealButton />
-            {activeProjectName && !activeDraftId && (
-              <span className={styles.place}>
-                {activeProjectName}
-                {active && (
-                  <>
-                    {' / '}
-                    <b>{active.window.name}</b>
-                  </>
-                )}
-              </span>
-            )}
-            {lineIsDown && (
-              <span className={styles.state} title={describe(connection)}>
-                · {describe(connection)}
-              </span>
-            )}
-            {boxStale && (
-              <span
-                className={styles.state}
-                title="The server's tmux is unreachable — showing the last known session list."
-              >
-                <i className={styles.staleDot} />
-                last known state
-              </span>
-            )}
-            <span className={styles.spring} />
-            {BUILT.terminal && activeSessionId && !activeDraftId && (
-              <ModeToggle mode={mode} setMode={setMode} />
-            )}
-            <span className={styles.captionSpace} />
-          </header>
+          <TitleRow
+            active={active}
+            isDraft={activeDraftId !== null}
+            lineIsDown={lineIsDown}
+            mode={mode}
+            setMode={setMode}
+          />
         )}
 
         <div className={styles.content}>
           {projects.length === 0 ? (
-            <ZeroState loaded={loaded} draftId={activeDraftId} />
+            <NoProjects loaded={loaded} draftId={activeDraftId} />
           ) : (
             <>
               {[...mounts].map(([key, mount]) => {
@@ -430,67 +370,11 @@ export function Shell() {
   );
 }
 
-/** The way back from a session's terminal to its chat, and from an agent's own terminal to the plain one. */
-function ModeToggle({ mode, setMode }: { mode: SessionMode; setMode: (mode: SessionMode) => void }) {
-  const [next, label] =
-    mode === 'terminal' ? (['chat', 'Chat'] as const) : (['terminal', 'Terminal'] as const);
-  return (
-    <IconButton
-      label={label}
-      title={`Switch to ${label}`}
-      icon={<SquareTerminal size={16} />}
-      onClick={() => setMode(next)}
-    />
-  );
-}
-
-function ZeroState({ loaded, draftId }: { loaded: boolean; draftId: string | null }) {
+function NoProjects({ loaded, draftId }: { loaded: boolean; draftId: string | null }) {
   if (loaded && draftId) return <NewSessionScreen key={draftId} draftId={draftId} />;
   return (
     <div className={styles.waiting}>
       <BreloLoader size={loaded ? 'inline' : 'screen'} label="Loading" />
     </div>
-  );
-}
-
-type VisitedChatProps = Pick<
-  ChatPanelProps,
-  | 'sessionId'
-  | 'isActive'
-  | 'mode'
-  | 'onModeChange'
-  | 'availableLaunchers'
-  | 'registerModelControl'
-  | 'unregisterModelControl'
->;
-
-/** Gives a chat what it needs to know of its window, and the prompt that is meant for it. */
-function VisitedChat(props: VisitedChatProps) {
-  const { sessionId } = props;
-  const owner = useStore(state => resolveSessionOwner(state.projects, sessionId));
-  const winName = useStore(
-    state =>
-      state.projects
-        .find(project => project.tmuxSession === owner?.tmuxSession)
-        ?.windows.find(window => window.index === owner?.windowIndex)?.name ?? null,
-  );
-  const autoSubmit = useStore(state =>
-    state.autoSubmitPrompt?.sid === sessionId ? state.autoSubmitPrompt : undefined,
-  );
-  const seedPrompt = useStore(state => (state.seedPrompt?.sid === sessionId ? state.seedPrompt : undefined));
-  const rightPanel = useShownRightPanel(sessionId);
-  return (
-    <ChatPanel
-      {...props}
-      tmuxSession={owner?.tmuxSession ?? null}
-      projectName={owner?.tmuxSession ?? null}
-      windowIndex={owner?.windowIndex ?? null}
-      cwd={owner?.cwd ?? ''}
-      winName={winName}
-      artifactsOpen={rightPanel === 'artifacts'}
-      onToggleArtifacts={() => toggleArtifacts(sessionId)}
-      autoSubmit={autoSubmit}
-      seedPrompt={seedPrompt}
-    />
   );
 }

@@ -1,5 +1,6 @@
 import { fireEvent, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { projectWindow } from '../../../test/projects.ts';
 import { BUILT } from '../foundation/built.ts';
 import {
   loadSession,
@@ -54,14 +55,6 @@ function listen(context: Partial<ShortcutContext> = {}) {
     }),
   );
 }
-
-const window = (index: number) => ({
-  index,
-  name: `w${index}`,
-  active: index === 0,
-  paneCurrentPath: '',
-  opencodeSessionId: null,
-});
 
 beforeEach(() => {
   calls.length = 0;
@@ -166,7 +159,7 @@ describe('from session to session', () => {
       projects: Object.entries(sizes).map(([tmuxSession, size]) => ({
         tmuxSession,
         defaultCwd: '',
-        windows: Array.from({ length: size }, (_, n) => window(n)),
+        windows: Array.from({ length: size }, (_, n) => projectWindow(n)),
       })),
       activeProjectName,
       activeWindowByProject: activeProjectName ? { [activeProjectName]: Number(index) } : {},

@@ -1,15 +1,13 @@
 /** A session on a real line: the box client, a socket that drops, and an agent that goes on writing. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
-import { startBox, type TestBox } from '../../../test/box/box.ts';
+import type { TestBox } from '../../../test/box/box.ts';
 import { bash, type Step } from '../../../test/box/script.ts';
 import type { ChatSession } from '../../../test/box/state.ts';
+import { startPairedPage } from '../../../test/paired-page.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { closeEvents } from '../box/events.ts';
 import { httpApi } from '../box/http-api.ts';
 import { setWindowApi } from '../foundation/api.ts';
-import { saveCredentials } from '../foundation/credentials.ts';
-import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { getRunMap } from '../foundation/run-map.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionStream } from './session-stream.ts';
@@ -43,13 +41,7 @@ const noting =
 beforeEach(async () => {
   // A dropped line comes back when the test says so, not a random while later.
   vi.spyOn(Math, 'random').mockReturnValue(0.999);
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('window', new EventTarget());
-  vi.stubGlobal('document', new EventTarget());
-  replacePageStorage(memoryStorage());
-  box = await startBox({ pace: 1 });
-  const { serverUrl, boxToken } = box.pair();
-  saveCredentials({ brelo_server: serverUrl, brelo_token: boxToken });
+  box = await startPairedPage({ pace: 1 });
   setWindowApi({
     ...httpApi,
     opencodeMessages: noting(httpApi.opencodeMessages),

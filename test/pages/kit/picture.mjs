@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 import { createServer } from 'vite';
+import { findBrowser } from '../../../src/desktop/chromium/find-browser.mjs';
 
 const folder = resolve(process.argv[2] ?? 'dist/kit');
 await mkdir(folder, { recursive: true });
@@ -15,7 +16,7 @@ const server = await createServer({
 });
 await server.listen();
 const browser = await chromium.launch({
-  executablePath: process.env.BRELO_CHROMIUM ?? '/usr/bin/chromium',
+  executablePath: findBrowser(),
   args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
 });
 

@@ -1,30 +1,22 @@
-import '../../../src/renderer/foundation/theme/base.css';
-import { StrictMode, useState } from 'react';
-import { createRoot } from 'react-dom/client';
-import { installHttpTransport } from '../../../src/renderer/box/pairing.ts';
+import { useState } from 'react';
 import { BUILT } from '../../../src/renderer/foundation/built.ts';
 import { useModelCatalog } from '../../../src/renderer/foundation/model-catalog.ts';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
-import { applyTheme } from '../../../src/renderer/foundation/theme/theme.ts';
 import { SessionHeader } from '../../../src/renderer/header/session-header.tsx';
 import { migrateModelPrefs } from '../../../src/renderer/models/migrate-prefs.ts';
 import { ModelPicker, type RoutedNotice } from '../../../src/renderer/models/model-picker.tsx';
 import { setSessionChoice, useSessionModelChoice } from '../../../src/renderer/models/session-choice.ts';
 import { modelFromChoice, resolveActiveModel, shortModelName } from '../../../src/renderer/rules/models.ts';
 import type { ContextPayload } from '../../../src/shared/chat.ts';
+import { connect, draw, query } from '../page.tsx';
 import styles from './session.module.css';
 
-const query = new URLSearchParams(location.search);
 /** `?built` draws the places of what is to come, too. */
 if (query.has('built'))
   Object.assign(BUILT, { settings: true, explorer: true, artifacts: true, terminal: true });
 
-const { serverUrl, boxToken } = await (await fetch('/pairing.json')).json();
-installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
+await connect();
 void migrateModelPrefs();
-await useStore.getState().refresh();
-// The box has a theme of its own.
-applyTheme(query.get('theme') === 'light' ? 'light' : 'dark');
 const project = useStore.getState().projects[0]!;
 const shownWindow = project.windows.find(({ opencodeSessionId }) => opencodeSessionId)!;
 const sessionId = shownWindow.opencodeSessionId!;
@@ -128,25 +120,23 @@ function Picker({ notice }: { notice?: RoutedNotice }) {
   );
 }
 
-createRoot(document.getElementById('root')!).render(
-  <StrictMode>
-    <main className={styles.page}>
-      <Header context={warm} />
-      <Header context={full} isCold />
-      {[560, 420, 360].map(width => (
-        <div key={width} style={{ width }}>
-          <Header context={full} isCold />
-        </div>
-      ))}
-      <div style={{ width: 419 }}>
-        <Header context={{ ...warm, hasLimit: false, pct: null }} />
+draw(
+  <main className={styles.page}>
+    <Header context={warm} />
+    <Header context={full} isCold />
+    {[560, 420, 360].map(width => (
+      <div key={width} style={{ width }}>
+        <Header context={full} isCold />
       </div>
-      <div className={styles.chips}>
-        <Picker />
-      </div>
-      <div className={styles.chips} style={{ width: 360 }}>
-        <Picker notice={routed} />
-      </div>
-    </main>
-  </StrictMode>,
+    ))}
+    <div style={{ width: 419 }}>
+      <Header context={{ ...warm, hasLimit: false, pct: null }} />
+    </div>
+    <div className={styles.chips}>
+      <Picker />
+    </div>
+    <div className={styles.chips} style={{ width: 360 }}>
+      <Picker notice={routed} />
+    </div>
+  </main>,
 );

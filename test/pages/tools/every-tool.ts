@@ -1,6 +1,6 @@
-import type { Agents } from '../../box/agents.ts';
+import type { Agents } from '../../box/agents/agents.ts';
+import { ROUTES_DIFF } from '../../box/agents/unscripted.ts';
 import { bash, edit, read, type Step, type ToolCall } from '../../box/script.ts';
-import { ROUTES_DIFF } from '../../box/scripts.ts';
 
 const numbered = (count: number, line: (n: number) => string) =>
   Array.from({ length: count }, (_, i) => line(i + 1)).join('\n');

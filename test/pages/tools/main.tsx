@@ -1,9 +1,6 @@
-import '../../../src/renderer/foundation/theme/base.css';
-import { StrictMode, useMemo } from 'react';
-import { createRoot } from 'react-dom/client';
+import { useMemo } from 'react';
 import { MarkdownBody } from '../../../src/renderer/foundation/markdown/markdown.tsx';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
-import { applyTheme } from '../../../src/renderer/foundation/theme/theme.ts';
 import { collectFinishedKeys, deriveBackgroundCards } from '../../../src/renderer/rules/jobs.ts';
 import { layoutTranscript } from '../../../src/renderer/stream/layout.ts';
 import { setGroupExpanded, ToolGroupRow } from '../../../src/renderer/transcript/tools/group.tsx';
@@ -13,6 +10,7 @@ import {
 } from '../../../src/renderer/transcript/tools/job-cards.tsx';
 import type { DelegateJob } from '../../../src/shared/box-services.ts';
 import type { Message, Part } from '../../../src/shared/transcript.ts';
+import { draw, query } from '../page.tsx';
 import styles from './tools.module.css';
 
 interface Session {
@@ -20,9 +18,9 @@ interface Session {
   messages: Message[];
 }
 
-const query = new URLSearchParams(location.search);
+declare const BOXES: { sessions: Session[]; jobs: DelegateJob[] }[];
+
 const verbose = query.has('verbose');
-applyTheme(query.get('theme') === 'light' ? 'light' : 'dark');
 
 function Other({ part }: { part: Part }) {
   if (part.type === 'background-result') return <BackgroundResultCard part={part} />;
@@ -56,9 +54,8 @@ function Transcript({ title, messages }: Session) {
   );
 }
 
-const boxes: { sessions: Session[]; jobs: DelegateJob[] }[] = await (await fetch('/boxes.json')).json();
-const sessions = boxes.flatMap(box => box.sessions).filter(({ messages }) => messages.length > 1);
-useStore.getState().setJobs(boxes.flatMap(({ jobs }) => jobs));
+const sessions = BOXES.flatMap(box => box.sessions).filter(({ messages }) => messages.length > 1);
+useStore.getState().setJobs(BOXES.flatMap(({ jobs }) => jobs));
 
 if (!query.has('closed')) {
   for (const { title, messages } of sessions) {
@@ -67,12 +64,10 @@ if (!query.has('closed')) {
   }
 }
 
-createRoot(document.getElementById('root')!).render(
-  <StrictMode>
-    <main className={styles.page}>
-      {sessions.map(session => (
-        <Transcript key={session.title} {...session} />
-      ))}
-    </main>
-  </StrictMode>,
+draw(
+  <main className={styles.page}>
+    {sessions.map(session => (
+      <Transcript key={session.title} {...session} />
+    ))}
+  </main>,
 );

@@ -1,12 +1,8 @@
-import { fileURLToPath } from 'node:url';
-import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
 import { type Fixture, startBox } from '../../box/box.ts';
 import { BoxClient } from '../../box/client.ts';
 import { askingForYou, workday } from '../../box/fixtures.ts';
+import { pageConfig } from '../config.ts';
 import { everyTool } from './every-tool.ts';
-
-const root = fileURLToPath(new URL('.', import.meta.url));
 
 async function readBox(fixture: Fixture) {
   const box = await startBox({ fixture });
@@ -21,20 +17,6 @@ async function readBox(fixture: Fixture) {
   return read;
 }
 
-/** The transcript's tool calls on one page, for whoever works on them: `npx vite test/pages/tools`. */
-export default defineConfig({
-  root,
-  cacheDir: `${root}/../../../node_modules/.vite-tools`,
-  plugins: [
-    react(),
-    {
-      name: 'boxes',
-      configureServer: server => {
-        server.middlewares.use('/boxes.json', async (_, response) => {
-          response.end(JSON.stringify(await Promise.all([everyTool, workday, askingForYou].map(readBox))));
-        });
-      },
-    },
-  ],
-  server: { fs: { allow: [`${root}/../../..`] } },
-});
+/** The transcript's tool calls. */
+export default async () =>
+  pageConfig('tools', { BOXES: await Promise.all([everyTool, workday, askingForYou].map(readBox)) });

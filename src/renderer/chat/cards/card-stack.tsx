@@ -1,5 +1,5 @@
 /** Draws the cards above the composer. It knows nothing of what they mean. */
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { MeasureColumn } from '../../foundation/kit/layout.tsx';
 import { countOf } from '../../rules/format.ts';
@@ -15,7 +15,7 @@ interface CardStackProps {
 export const CardStack = ({ cards, sessionId }: CardStackProps) => <Stack key={sessionId} cards={cards} />;
 
 function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
-  const { management, blocking, ambient, ambientRollup } = useMemo(() => arrangeCards(cards), [cards]);
+  const { management, blocking, ambient, ambientRollup } = arrangeCards(cards);
   const [showsBlocking, setShowsBlocking] = useState(false);
   const [showsAmbient, setShowsAmbient] = useState(false);
   if (cards.length === 0) return null;

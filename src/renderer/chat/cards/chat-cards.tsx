@@ -29,7 +29,7 @@ export const AMBIENT_CARD = {
 } as const satisfies Record<string, Omit<StackCard, 'id' | 'render'>>;
 
 /** Numbers requests as they come, so that the newest shows. One that comes back has its old place. */
-function arrivalOf(arrivals: Map<string, number>, id: string): number {
+function orderOf(arrivals: Map<string, number>, id: string): number {
   const order = arrivals.get(id) ?? arrivals.size;
   arrivals.set(id, order);
   return order;
@@ -71,7 +71,7 @@ export const ChatCards = memo(function ChatCards({
 
   const cards: StackCard[] = [];
   const ask = (id: string, render: ReactNode) =>
-    cards.push({ id, tier: 'blocking', order: arrivalOf(arrivals, id), render });
+    cards.push({ id, tier: 'blocking', order: orderOf(arrivals, id), render });
   const tell = (id: keyof typeof AMBIENT_CARD, render: ReactNode) =>
     render && cards.push({ id, ...AMBIENT_CARD[id], render });
 

@@ -12,7 +12,7 @@ import { makeQuestionReplyHandler } from './replies.ts';
 export type PlanAction = 'build' | 'feedback' | 'delegate';
 
 /** What the agent, or a job, is told to do. */
-function planPrompt({ plan }: QuestionRequest, feedback: string): string {
+function promptToBuild({ plan }: QuestionRequest, feedback: string): string {
   const text = plan?.text ?? '';
   return feedback.trim() ? `${text}\n\n${feedback.trim()}` : text;
 }
@@ -33,7 +33,7 @@ export class PlanActions {
     this.act('build', async () => {
       if (!(await this.reply(question, [['Yes']]))) return;
       this.parts.composer.setPlanOn(false);
-      await this.prompt(planPrompt(question, feedback), { appGenerated: true }, model ?? undefined);
+      await this.prompt(promptToBuild(question, feedback), { appGenerated: true }, model ?? undefined);
     });
 
   sendFeedback = (question: QuestionRequest, feedback: string): Promise<void> =>
@@ -49,7 +49,7 @@ export class PlanActions {
       const { stream, transcript, composer } = this.parts;
       try {
         const reply = await boxApi().delegateStart({
-          prompt: planPrompt(question, feedback),
+          prompt: promptToBuild(question, feedback),
           sessionID: transcript.sessionId,
           directory: composer.config.cwd,
           ...(model && { model: { providerID: model.providerID, modelID: model.modelID } }),

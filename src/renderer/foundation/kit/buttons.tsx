@@ -7,6 +7,9 @@ export type ButtonTone = 'default' | 'primary' | 'ghost' | 'danger';
 /** The small accent buttons of top bars and toasts. */
 export const BANNER_BTN = classes(styles.button, styles.sm, styles.tint);
 
+/** A button that reads as a link, in or beside a line of text. */
+export const LINK_BTN = styles.link;
+
 interface ButtonProps {
   tone: ButtonTone;
   /** "sm" is for buttons inside a row or a bar. */

@@ -72,6 +72,11 @@ export const Bar = ({ parts, size = 'sm', ...aria }: BarProps) => (
   </span>
 );
 
+/** Stands in the place of words that are on their way. */
+export const Placeholder = ({ width }: { width: number | string }) => (
+  <i className={styles.placeholder} style={{ width }} aria-hidden="true" />
+);
+
 /** Takes a percentage as it came; what is no number counts as nothing done. */
 export function ProgressBar({ percent }: { percent?: unknown }) {
   const value = Math.min(100, Math.max(0, Math.round(Number(percent) || 0)));

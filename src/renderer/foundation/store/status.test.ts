@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { projectWindow } from '../../../../test/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import type { Project } from '../../../shared/workspace.ts';
@@ -7,17 +8,13 @@ import { useStore } from './store.ts';
 
 const store = () => useStore.getState();
 
-const chat = (index: number, opencodeSessionId: string | null) => ({
-  index,
-  name: `w${index}`,
-  active: index === 0,
-  paneCurrentPath: '',
-  opencodeSessionId,
-});
-
 /** The user looks at window 0, which shows "seen". Window 2 is a bare terminal. */
 const projects: Project[] = [
-  { tmuxSession: 'app', defaultCwd: '/app', windows: [chat(0, 'seen'), chat(1, 'away'), chat(2, null)] },
+  {
+    tmuxSession: 'app',
+    defaultCwd: '/app',
+    windows: [projectWindow(0, 'seen'), projectWindow(1, 'away'), projectWindow(2, null)],
+  },
 ];
 
 const windowOf: Record<string, number> = { seen: 0, away: 1, terminal: 2 };
@@ -112,7 +109,11 @@ test.each([
 ])('a status follows its session: in %s with %j, %j', (tmuxSession, sessions, kinds) => {
   store().setChatAttention('away', 'question');
   store().applyProjects([
-    { tmuxSession, defaultCwd: '/app', windows: sessions.map((session, index) => chat(index, session)) },
+    {
+      tmuxSession,
+      defaultCwd: '/app',
+      windows: sessions.map((session, index) => projectWindow(index, session)),
+    },
   ]);
   const records = store().status[tmuxSession];
   expect([0, 1].map(index => records?.[index]?.attentionKind ?? null)).toEqual(kinds);
@@ -188,7 +189,7 @@ describe('the background sync', () => {
     } satisfies InstalledApi);
     store().applyProjects([
       ...projects,
-      { tmuxSession: 'gone', defaultCwd: '/gone', windows: [chat(0, 'lost')] },
+      { tmuxSession: 'gone', defaultCwd: '/gone', windows: [projectWindow(0, 'lost')] },
     ]);
     store().setChatRunning('away', true);
     await store().runBackgroundSync();
@@ -202,7 +203,7 @@ describe('the background sync', () => {
     const folders = Array.from({ length: 30 }, (_, index) => ({
       tmuxSession: `p${index}`,
       defaultCwd: `/p${index}`,
-      windows: [chat(0, `s${index}`)],
+      windows: [projectWindow(0, `s${index}`)],
     }));
     const list = vi.fn(async () => {
       inFlight += 1;

@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { fakeApi } from '../../../../test/fake-api.ts';
+import { boxVersion, fakeApi } from '../../../../test/fake-api.ts';
+import { projectWindow } from '../../../../test/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Project, WindowStatusRollup } from '../../../shared/workspace.ts';
 import { setWindowApi } from '../../foundation/api.ts';
@@ -16,13 +17,7 @@ const refused = Object.assign(new Error('authentication required'), { name: 'Aut
 const project = (name: string, ...sessions: string[]): Project => ({
   tmuxSession: name,
   defaultCwd: `/${name}`,
-  windows: sessions.map((opencodeSessionId, index) => ({
-    index,
-    name: opencodeSessionId,
-    active: index === 0,
-    paneCurrentPath: '',
-    opencodeSessionId,
-  })),
+  windows: sessions.map((session, index) => projectWindow(index, session)),
 });
 
 const snapshot = (projects: Project[], seq = 1) => ({ gen: 'g', seq, changed: { config: {}, projects } });
@@ -196,7 +191,6 @@ describe('background jobs', () => {
 
 describe('the running set', () => {
   const rollup = (attention: string | null): WindowStatusRollup => ({ attention });
-  const capabilities = ['sessions-window-status-1'];
 
   test('drops old waits and asks those sessions again', async () => {
     const asked: string[] = [];
@@ -228,7 +222,7 @@ describe('the running set', () => {
   test('brings what the box says of each session up to date, but no older than a live frame', async () => {
     let answer = (_: Record<string, WindowStatusRollup>) => {};
     const { emit } = install({
-      apiVersion: async () => ({ version: '1', minClient: '1', opencodeVersion: '1', capabilities }),
+      apiVersion: async () => boxVersion('sessions-window-status-1'),
       sessionsWindowStatus: () => new Promise(resolve => (answer = resolve)),
     });
     mount();
@@ -249,7 +243,7 @@ describe('the running set', () => {
   test('an older box is not asked for what it can’t tell', async () => {
     const sessionsWindowStatus = vi.fn(async () => ({}));
     const { emit } = install({
-      apiVersion: async () => ({ version: '1', minClient: '1', opencodeVersion: '1' }),
+      apiVersion: async () => boxVersion(),
       sessionsWindowStatus,
     });
     mount();

@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/fake-api.ts';
+import { projectWindow } from '../../../../test/projects.ts';
 import type { DesktopNotifyPayload } from '../../../shared/box-services.ts';
 import type { BreloPreload, ScreenshotEvent } from '../../../shared/bridge.ts';
 import { saveClientToken } from '../../foundation/credentials.ts';
@@ -26,14 +27,6 @@ class FakeNotification {
     FakeNotification.shown.push(this);
   }
 }
-
-const window = (index: number, opencodeSessionId: string) => ({
-  index,
-  name: opencodeSessionId,
-  active: index === 0,
-  paneCurrentPath: '',
-  opencodeSessionId,
-});
 
 /** The shell on a bridge whose notices the test sends by hand. */
 function mount(bridge: Partial<BreloPreload> = {}) {
@@ -68,7 +61,7 @@ beforeEach(() => {
   replacePageStorage(memoryStorage());
   useStore.setState(useStore.getInitialState(), true);
   store().applyProjects([
-    { tmuxSession: 'app', defaultCwd: '', windows: [window(0, 'seen'), window(1, 'away')] },
+    { tmuxSession: 'app', defaultCwd: '', windows: [projectWindow(0, 'seen'), projectWindow(1, 'away')] },
   ]);
 });
 afterEach(() => {

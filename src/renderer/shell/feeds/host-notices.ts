@@ -9,6 +9,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { takePairLink } from '../../onboarding/pair-links.ts';
 import type { RoutinesView } from '../../routines/routines-root.tsx';
+import { newId } from '../../rules/ids.ts';
 import { basename } from '../../rules/paths.ts';
 import { resolveSessionOwner } from '../../rules/session-owner.ts';
 
@@ -67,10 +68,9 @@ async function takeScreenshot(shot: ScreenshotEvent): Promise<void> {
   const path = shot.source === 'file' ? shot.path : undefined;
   const bytes = await readScreenshot(path);
   if (!bytes) return;
-  const now = Date.now();
   addPendingScreenshot({
-    id: `shot-${now.toString(36)}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`,
-    filename: path ? basename(path) : `screenshot-${now}.png`,
+    id: newId('shot'),
+    filename: path ? basename(path) : `screenshot-${Date.now()}.png`,
     bytes,
     previewUrl: URL.createObjectURL(new Blob([bytes as BlobPart], { type: 'image/png' })),
   });

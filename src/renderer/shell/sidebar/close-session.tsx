@@ -5,6 +5,7 @@ import { DirtyWorktreeDialog } from '../../chat/dirty-worktree.tsx';
 import { boxApi } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
+import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { isUnknownChannelError } from '../../rules/connection.ts';
 import { resolvePin, windowPinId } from '../../rules/rail.ts';
@@ -25,10 +26,8 @@ const CHECKING: ClosePreview = {
   confirmLabel: 'Close',
 };
 
-const BOX_TOO_OLD = 'Update your box to use this';
-
 const showCloseError = (error: unknown): void =>
-  isUnknownChannelError(messageOf(error)) ? showInfo(BOX_TOO_OLD) : showError(error);
+  isUnknownChannelError(messageOf(error)) ? showInfo(UPDATE_BOX_NOTE_TEXT) : showError(error);
 
 /** What the page believes the window holds: the box closes nothing else that has taken its place. */
 function expectationOf({ project, windowIndex }: RailPlace): Closing['expect'] {
@@ -47,7 +46,7 @@ export function useClosing() {
   const requestClose = useCallback(
     (place: RailPlace) => {
       if (boxCanClose) setClosing({ ...place, expect: expectationOf(place) });
-      else showInfo(BOX_TOO_OLD);
+      else showInfo(UPDATE_BOX_NOTE_TEXT);
     },
     [boxCanClose],
   );

@@ -1,5 +1,5 @@
 /** Renaming a project or a window in its row. */
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import type { RailPlace } from '../rail/rows.tsx';
@@ -22,6 +22,8 @@ async function renameProject(oldName: string, newName: string): Promise<void> {
 export function useRename() {
   const [target, setTarget] = useState<(RailPlace & { old: string }) | null>(null);
   const [value, setValue] = useState('');
+  /** Its new name is on the way, and the field that loses the focus meanwhile doesn't send it again. */
+  const sent = useRef<typeof target>(null);
 
   const startRename = useCallback((place: RailPlace, old: string) => {
     setTarget({ ...place, old });
@@ -29,7 +31,8 @@ export function useRename() {
   }, []);
 
   const commitRename = async () => {
-    if (!target) return;
+    if (!target || target === sent.current) return;
+    sent.current = target;
     const name = value.trim();
     if (name && name !== target.old) {
       const { project, windowIndex } = target;
@@ -38,6 +41,7 @@ export function useRename() {
         else await boxApi().tmuxRenameWindow({ sessionName: project, windowIndex, newName: name });
         await useStore.getState().refresh();
       } catch (error) {
+        sent.current = null;
         return showError(error);
       }
     }

@@ -2,7 +2,8 @@ import { act, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { installFake } from '../../../../test/fake-api.ts';
+import { boxVersion, installFake } from '../../../../test/fake-api.ts';
+import { projectWindow } from '../../../../test/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { installedApi } from '../../foundation/api.ts';
@@ -16,14 +17,8 @@ vi.mock('../../header/inbox-palette.tsx', () => ({ InboxPalette: () => 'The inbo
 const store = () => useStore.getState();
 const toasts = () => store().appToasts.map(({ tone, message }) => `${tone}: ${message}`);
 
-const window = (index: number, name: string, more: Partial<ProjectWindow> = {}): ProjectWindow => ({
-  index,
-  name,
-  active: index === 0,
-  paneCurrentPath: '',
-  opencodeSessionId: `ses-${name}`,
-  ...more,
-});
+const window = (index: number, name: string, more: Partial<ProjectWindow> = {}) =>
+  projectWindow(index, `ses-${name}`, { name, ...more });
 
 const node = (kind: RailNode['kind'], title: string, more: Partial<RailNode> = {}): RailNode => ({
   key: title,
@@ -55,12 +50,7 @@ const show = (next: Project[]) => act(() => store().applyProjects(next));
 
 function open(api: InstalledApi = {}, more: Partial<Parameters<typeof Sidebar>[0]> = {}) {
   installFake({
-    apiVersion: async () => ({
-      version: '1',
-      minClient: '1',
-      opencodeVersion: '1',
-      capabilities: ['sessions-close-1'],
-    }),
+    apiVersion: async () => boxVersion('sessions-close-1'),
     syncSnapshot: vi.fn(async () => ({ gen: 'g', seq: 1, changed: {} })),
     tmuxSelectWindow: vi.fn(async () => {}),
     configUpdate: async patch => patch,
@@ -225,6 +215,15 @@ describe('renaming', () => {
     globalThis.removeEventListener('keydown', shortcuts);
   });
 
+  test('a new name is sent once, though the user goes on before the box has answered', async () => {
+    const tmuxRenameSession = vi.fn(() => new Promise<never>(() => {}));
+    open({ tmuxRenameSession });
+    await userEvent.dblClick(screen.getByText('app'));
+    await userEvent.keyboard('core{Enter}');
+    act(() => screen.getByRole('textbox').blur());
+    expect(tmuxRenameSession).toHaveBeenCalledTimes(1);
+  });
+
   test('the project in view stays in view with its session, though its new name arrives before the answer', async () => {
     open({
       async tmuxRenameSession({ newName }) {
@@ -307,9 +306,7 @@ describe('closing', () => {
     ],
     [
       'the box says that it is too old',
-      {
-        apiVersion: async () => ({ version: '1', minClient: '1', opencodeVersion: '1', capabilities: [] }),
-      },
+      { apiVersion: async () => boxVersion() },
       'info: Update your box to use this',
     ],
   ])('%s', async (_, api, toast) => {

@@ -1,11 +1,12 @@
 /** The left column: the projects with their sessions, and the ways to what lies beside them. */
-import { LoaderCircle, Pause, Search } from 'lucide-react';
+import { Pause, Search } from 'lucide-react';
 import { type Ref, useImperativeHandle, useMemo, useRef } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import { BUILT } from '../../foundation/built.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
+import { Spin } from '../../foundation/kit/progress.tsx';
 import { IS_WINDOWS, MOD_KEY } from '../../foundation/platform.ts';
 import { SidebarToggleButton } from '../../foundation/sidebar-toggle.tsx';
 import { useStore } from '../../foundation/store/store.ts';
@@ -138,7 +139,7 @@ function SyncNote() {
   return (
     isSyncing && (
       <span className={styles.syncing} title="Syncing session state…">
-        <LoaderCircle size={12} />
+        <Spin size={12} />
         <span>Syncing…</span>
       </span>
     )

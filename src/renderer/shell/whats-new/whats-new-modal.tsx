@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import type { ChangelogEntry } from '../../../shared/box-services.ts';
 import { installedApi } from '../../foundation/api.ts';
-import { Button } from '../../foundation/kit/buttons.tsx';
+import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { LABEL_CLS } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
@@ -216,7 +217,7 @@ interface LinkButtonProps {
 }
 
 const LinkButton = ({ onClick, expanded, children }: LinkButtonProps) => (
-  <button type="button" className={styles.link} aria-expanded={expanded} onClick={onClick}>
+  <button type="button" className={classes(LINK_BTN, styles.link)} aria-expanded={expanded} onClick={onClick}>
     {children}
   </button>
 );

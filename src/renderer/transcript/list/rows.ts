@@ -2,12 +2,11 @@
 import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
 import { parseSlashToken } from '../../rules/commands.ts';
-import { concatUserMessageText, isRenderableMessage } from '../../rules/parts.ts';
+import { concatUserMessageText, isRenderableMessage, readOnce } from '../../rules/parts.ts';
 import type { TranscriptLayout } from '../../stream/layout.ts';
 import type { CommandInfo } from './message-row.tsx';
 
-/** Messages are replaced, never changed: what was read from one holds as long as it is there. */
-const userRows = new WeakMap<Message, boolean>();
+const userHasRow = readOnce(isRenderableMessage);
 
 /** Whether the message ends its turn: with how long that took, or why it was cut off. */
 export const hasFooter = (
@@ -21,16 +20,9 @@ export function hasRow(
   { blocksByMessage }: TranscriptLayout,
   truncations: ReadonlyMap<string, TruncationInfo>,
 ): boolean {
-  const { info } = message;
-  if (info.role !== 'user') {
-    return Boolean(blocksByMessage.get(info.id)?.length) || hasFooter(message, truncations);
-  }
-  let known = userRows.get(message);
-  if (known === undefined) {
-    known = isRenderableMessage(message);
-    userRows.set(message, known);
-  }
-  return known;
+  const { id, role } = message.info;
+  if (role === 'user') return userHasRow(message);
+  return Boolean(blocksByMessage.get(id)?.length) || hasFooter(message, truncations);
 }
 
 /** Says that rows were added or went away in front of those that are there. */

@@ -1,4 +1,5 @@
 import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { renderMarkdown } from '../text/markdown.tsx';
 import styles from './clamped-markdown.module.css';
@@ -43,7 +44,7 @@ export const ClampedMarkdown = memo(function ClampedMarkdown({
       {(overflows || isOpen) && (
         <button
           type="button"
-          className={classes(styles.toggle, toggleClass)}
+          className={classes(LINK_BTN, styles.toggle, toggleClass)}
           aria-expanded={isOpen}
           onClick={() => setOpen(!isOpen)}
         >

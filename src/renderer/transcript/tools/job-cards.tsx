@@ -5,6 +5,7 @@ import type { JobView } from '../../../shared/box-services.ts';
 import type { BackgroundResultPart } from '../../../shared/transcript.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { AGE_TICK_MS, nowMs, useClockTick, WORKING_TICK_MS } from '../../foundation/clock.ts';
+import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { type DotTone, StatusDot, Tag } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
@@ -58,7 +59,7 @@ interface OpenSessionButtonProps {
 export const OpenSessionButton = ({ onOpen, busy, arrow, className }: OpenSessionButtonProps) => (
   <button
     type="button"
-    className={classes(styles.link, className)}
+    className={classes(LINK_BTN, styles.link, className)}
     title="Open the background session"
     disabled={busy}
     onClick={onOpen}
@@ -127,7 +128,7 @@ export const RunCard = memo(function RunCard({ card }: { card: BackgroundCard })
         {view && (
           <button
             type="button"
-            className={styles.link}
+            className={classes(LINK_BTN, styles.link)}
             aria-expanded={showsDetails}
             aria-controls={detailsId}
             onClick={() => setShowsDetails(!showsDetails)}

@@ -1,0 +1,76 @@
+/** The bar across the top of what is no chat: a terminal, or a new session. A chat brings its own. */
+import { SquareTerminal } from 'lucide-react';
+import { BUILT } from '../foundation/built.ts';
+import { IconButton } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
+import { StatusDot } from '../foundation/kit/labels.tsx';
+import type { SessionMode } from '../foundation/preferences.ts';
+import { SidebarRevealButton } from '../foundation/sidebar-toggle.tsx';
+import { useStore } from '../foundation/store/store.ts';
+import { describe } from './connection.tsx';
+import type { ActiveWindow } from './modes.ts';
+import styles from './title-row.module.css';
+
+interface TitleRowProps {
+  active: ActiveWindow | null;
+  /** A new session has no place yet. */
+  isDraft: boolean;
+  lineIsDown: boolean;
+  mode: SessionMode;
+  setMode: (mode: SessionMode) => void;
+}
+
+export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRowProps) {
+  const projectName = useStore(state => state.activeProjectName);
+  const connection = useStore(state => state.connectionState);
+  const boxStale = useStore(state => state.boxStale);
+  return (
+    <header className={classes(styles.row, isDraft && styles.bare)}>
+      <SidebarRevealButton />
+      {projectName && !isDraft && (
+        <span className={styles.place}>
+          {projectName}
+          {active && (
+            <>
+              {' / '}
+              <b>{active.window.name}</b>
+            </>
+          )}
+        </span>
+      )}
+      {lineIsDown && (
+        <span className={styles.state} title={describe(connection)}>
+          · {describe(connection)}
+        </span>
+      )}
+      {boxStale && (
+        <span
+          className={styles.state}
+          title="The server's tmux is unreachable — showing the last known session list."
+        >
+          <StatusDot tone="warn" />
+          last known state
+        </span>
+      )}
+      <span className={styles.spring} />
+      {BUILT.terminal && active?.window.opencodeSessionId && !isDraft && (
+        <ModeToggle mode={mode} setMode={setMode} />
+      )}
+      <span className={styles.captionSpace} />
+    </header>
+  );
+}
+
+/** The way back from a session's terminal to its chat, and from an agent's own terminal to the plain one. */
+function ModeToggle({ mode, setMode }: Pick<TitleRowProps, 'mode' | 'setMode'>) {
+  const [next, label] =
+    mode === 'terminal' ? (['chat', 'Chat'] as const) : (['terminal', 'Terminal'] as const);
+  return (
+    <IconButton
+      label={label}
+      title={`Switch to ${label}`}
+      icon={<SquareTerminal size={16} />}
+      onClick={() => setMode(next)}
+    />
+  );
+}

@@ -1,0 +1,82 @@
+/** The chats that the shell keeps: which there are, what each is told, and how a new model reaches them. */
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import type { ModelRef } from '../../shared/config.ts';
+import type { ChatPanelProps } from '../chat/chat-panel.tsx';
+import { toggleArtifacts, useShownRightPanel } from '../foundation/explorer-layout.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { resolvePin, windowPinId } from '../rules/rail.ts';
+import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { keepVisited } from './modes.ts';
+import { ChatPanel } from './screens.tsx';
+
+/** Open chats take a new model at once; they register while they are mounted. */
+export function useModelControls() {
+  const controls = useRef(new Map<string, (model: ModelRef) => void>());
+  return useMemo(
+    () => ({
+      register: (sessionId: string, apply: (model: ModelRef) => void) =>
+        void controls.current.set(sessionId, apply),
+      unregister: (sessionId: string) => void controls.current.delete(sessionId),
+      apply: (sessionId: string, model: ModelRef) => {
+        const apply = controls.current.get(sessionId);
+        apply?.(model);
+        return apply !== undefined;
+      },
+    }),
+    [],
+  );
+}
+
+/** Chats that were shown once stay mounted, so that coming back to them costs nothing. */
+export function useVisitedChats(activeSessionId: string | null): readonly string[] {
+  const projects = useStore(state => state.projects);
+  const [visited, setVisited] = useState<readonly string[]>([]);
+  useEffect(() => {
+    setVisited(held => keepVisited(held, projects, activeSessionId));
+  }, [projects, activeSessionId]);
+  return visited;
+}
+
+type VisitedChatProps = Pick<
+  ChatPanelProps,
+  | 'sessionId'
+  | 'isActive'
+  | 'mode'
+  | 'onModeChange'
+  | 'availableLaunchers'
+  | 'registerModelControl'
+  | 'unregisterModelControl'
+>;
+
+/** Nobody sees what a hidden chat would draw; it is told everything anew when it is shown. */
+const staysHidden = (before: VisitedChatProps, after: VisitedChatProps): boolean =>
+  !before.isActive && !after.isActive && before.sessionId === after.sessionId;
+
+/** Gives a chat what it needs to know of its window, and the prompt that is meant for it. */
+export const VisitedChat = memo(function VisitedChat(props: VisitedChatProps) {
+  const { sessionId } = props;
+  const owner = useStore(state => resolveSessionOwner(state.projects, sessionId));
+  const winName = useStore(
+    ({ projects }) =>
+      (owner && resolvePin(projects, windowPinId(owner.tmuxSession, owner.windowIndex))?.window.name) ?? null,
+  );
+  const autoSubmit = useStore(state =>
+    state.autoSubmitPrompt?.sid === sessionId ? state.autoSubmitPrompt : undefined,
+  );
+  const seedPrompt = useStore(state => (state.seedPrompt?.sid === sessionId ? state.seedPrompt : undefined));
+  const rightPanel = useShownRightPanel(sessionId);
+  return (
+    <ChatPanel
+      {...props}
+      tmuxSession={owner?.tmuxSession ?? null}
+      projectName={owner?.tmuxSession ?? null}
+      windowIndex={owner?.windowIndex ?? null}
+      cwd={owner?.cwd ?? ''}
+      winName={winName}
+      artifactsOpen={rightPanel === 'artifacts'}
+      onToggleArtifacts={() => toggleArtifacts(sessionId)}
+      autoSubmit={autoSubmit}
+      seedPrompt={seedPrompt}
+    />
+  );
+}, staysHidden);

@@ -1,0 +1,31 @@
+/** What goes on without anybody asking: routines, schedules and webhooks, with the secrets that they use. */
+import type { BoxCore, Family } from '../core.ts';
+
+/** Takes the entry out of a list and says whether it was there. */
+function remove<T extends { id?: unknown }>(list: T[], id: string): { deleted: boolean } {
+  const at = list.findIndex(each => each.id === id);
+  if (at >= 0) list.splice(at, 1);
+  return { deleted: at >= 0 };
+}
+
+export function automation(core: BoxCore): Family {
+  const { state } = core;
+  return {
+    calls: {
+      'routines:summary': () => state.routines,
+      'schedule:list': sessionId =>
+        state.schedules.filter(({ sessionID }) => !sessionId || sessionID === sessionId),
+      'schedule:delete': id => remove(state.schedules, id),
+      'secrets:list': (sessionId, all) =>
+        state.secrets.filter(({ sessionID, scope }) => all || scope !== 'session' || sessionID === sessionId),
+      'secrets:set': ({ value: _, ...about }) => {
+        const meta = { id: core.id('sec'), updatedAt: core.now(), ...about };
+        state.secrets.push(meta);
+        return { ok: true, meta };
+      },
+      'secrets:delete': id => remove(state.secrets, id),
+      'webhook:list': () => state.webhooks,
+      'webhook:delete': id => remove(state.webhooks, id),
+    },
+  };
+}
