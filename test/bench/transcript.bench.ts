@@ -119,11 +119,13 @@ test('a session that was open before is there with the next frame', async () => 
       // Nobody switches before they have seen where they are.
       await new Promise(resolve => setTimeout(resolve, 100));
       const start = await new Promise<number>(requestAnimationFrame);
-      chosen[round % 2]!.click();
-      await new Promise(resolve => {
+      const isPainted = new Promise(resolve => {
         painted.port1.onmessage = resolve;
-        painted.port2.postMessage(null);
       });
+      // Arrives when this frame is through, ahead of whatever the page puts off until then.
+      painted.port2.postMessage(null);
+      chosen[round % 2]!.click();
+      await isPainted;
       spent.push(performance.now() - start);
       const shown = [...document.querySelectorAll('[data-message-id]')].filter(row => row.checkVisibility());
       if (shown.length < 3) throw new Error('The session came without its rows.');
