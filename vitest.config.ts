@@ -5,7 +5,7 @@ export default defineConfig({
   plugins: [react()],
   test: {
     css: { modules: { classNameStrategy: 'non-scoped' } },
-    setupFiles: ['test/setup.ts'],
+    setupFiles: ['test/support/setup.ts'],
     testTimeout: 30_000,
     projects: [
       {
@@ -23,7 +23,7 @@ export default defineConfig({
           name: 'views',
           environment: 'happy-dom',
           include: ['src/renderer/**/*.test.tsx'],
-          setupFiles: ['test/setup.ts', 'test/setup-views.ts'],
+          setupFiles: ['test/support/setup.ts', 'test/support/setup-views.ts'],
           sequence: { groupOrder: 0 },
         },
       },

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
+import { firstLoadLimit } from './first-load.mjs';
 import { root } from './prepare.mjs';
 
 const from = path => join(root, path);
@@ -34,7 +35,7 @@ const program = (outDir, entries) => ({
 
 await Promise.all(
   [
-    { configFile: from('vite.config.ts'), logLevel: 'warn' },
+    { configFile: from('vite.config.ts'), logLevel: 'warn', plugins: [firstLoadLimit()] },
     pageScript('main-world.js', 'src/desktop/chromium/page-scripts/main-world.ts'),
     pageScript('isolated-world.js', 'src/desktop/chromium/page-scripts/isolated-world.ts'),
     program('dist/host', ['src/main/main.ts']),

@@ -7,6 +7,7 @@ ensurePackages();
 const PROJECTS = ['src/shared', 'src/bridge', 'src/desktop', 'src/main', 'src/renderer', '.'];
 
 say('Checking style and import directions…');
+run(process.execPath, [join(root, 'scripts', 'order.mjs')]);
 run(process.execPath, [
   program('@biomejs/biome/bin/biome'),
   'check',

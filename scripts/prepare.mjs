@@ -45,14 +45,7 @@ function sourceState() {
     if (info.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
     else hash.update(`${path}\0${info.size}\0${info.mtimeMs}\n`);
   };
-  for (const part of [
-    'src',
-    'test/box',
-    'test/support',
-    'vite.config.ts',
-    'scripts/build.mjs',
-    'package-lock.json',
-  ]) {
+  for (const part of ['src', 'test/box', 'test/support', 'vite.config.ts', 'scripts', 'package-lock.json']) {
     visit(join(root, part));
   }
   return hash.digest('hex');

@@ -2,7 +2,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { externalUrlOrNull } from '../shared/addresses.ts';
+import { externalUrlOrNull } from '../shared/links.ts';
 import type { DesktopShell, ShellWindow, Stop, Updater, WindowOptions } from './api.ts';
 import { Browser, type Target } from './chromium/browser.ts';
 import { findBrowser } from './chromium/find-browser.mjs';

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { MemoryShell } from '../../test/memory-shell.ts';
+import { MemoryShell } from '../../test/support/memory-shell.ts';
 import { configPath, HostConfig, migrateConfig } from './config.ts';
 
 const TOKEN = '0123456789abcdef0123456789abcdef';

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { MemoryShell, type MemoryWindow } from '../../test/memory-shell.ts';
+import { MemoryShell, type MemoryWindow } from '../../test/support/memory-shell.ts';
 import type { ServiceContext } from './context.ts';
 import { startHost } from './host.ts';
 

@@ -3,7 +3,7 @@ import { runViewsOf } from '../../src/renderer/foundation/run-map.ts';
 import { layoutTranscript } from '../../src/renderer/stream/layout.ts';
 import { TranscriptState } from '../../src/renderer/stream/transcript.ts';
 import { annotateView } from '../../src/renderer/stream/view/annotate.ts';
-import { transcript } from '../transcript-notation.ts';
+import { transcript } from '../support/transcript-notation.ts';
 import { measure } from './measure.ts';
 
 const HALF_A_FRAME = 8;

@@ -3,8 +3,8 @@
  * here. The one server that the page may call gets the headers that let the page read its replies.
  */
 import { randomUUID } from 'node:crypto';
-import { shouldAllowNavigation } from '../../shared/addresses.ts';
 import { NEVER_REPEATED } from '../../shared/channels.ts';
+import { shouldAllowNavigation } from '../../shared/links.ts';
 import { type PageFile, readPageFile } from './page-files.ts';
 import type { Session } from './pipe.ts';
 import { sendOnce } from './send-once.ts';

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { LoopbackBox, until } from '../../../test/loopback-box.ts';
+import { LoopbackBox, until } from '../../../test/support/loopback-box.ts';
 import { startCapExecutor } from './executor.ts';
 import { PLUGINS_DIR } from './plugin-folder.ts';
 

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { until } from '../../../test/loopback-box.ts';
+import { until } from '../../../test/support/loopback-box.ts';
 import { execEnv, killTree, makeExec, resolveShellInvocation, startFailure } from './processes.ts';
 
 const linux = { platform: 'linux', home: '/home/ana', env: process.env };

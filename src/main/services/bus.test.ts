@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { LoopbackBox, until } from '../../../test/loopback-box.ts';
+import { LoopbackBox, until } from '../../../test/support/loopback-box.ts';
 import type { LocalConfig } from '../../shared/config.ts';
 import { createBusConsumer, FrameCutter, readFrame } from './bus.ts';
 

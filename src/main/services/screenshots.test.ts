@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { until } from '../../../test/loopback-box.ts';
-import { MemoryShell } from '../../../test/memory-shell.ts';
+import { until } from '../../../test/support/loopback-box.ts';
+import { MemoryShell } from '../../../test/support/memory-shell.ts';
 import type { Notify } from '../context.ts';
 import { isScreenshotCandidate, resolveScreenshotDir, startScreenshotDetector } from './screenshots.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { MemoryShell } from '../../../test/memory-shell.ts';
+import { MemoryShell } from '../../../test/support/memory-shell.ts';
 import type { UpdateEvent } from '../../desktop/api.ts';
 import type { Notify } from '../context.ts';
 import { classifyUpdateError, startUpdateChecks, wireUpdater } from './updates.ts';

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
-import { pairPage, startPairedPage } from '../../../test/paired-page.ts';
+import { pairPage, startPairedPage } from '../../../test/support/paired-page.ts';
 import { onPageEvent } from '../foundation/page-events.ts';
 import { httpApi } from './http-api.ts';
 

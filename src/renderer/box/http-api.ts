@@ -1,14 +1,13 @@
 /** The box client: the page's API object once a box is paired. */
 import { version } from '../../../package.json';
-import { openableUrlOrNull } from '../../shared/addresses.ts';
 import { type PlainKey, SUBSCRIPTIONS, type WindowApi } from '../../shared/api.ts';
 import type { BoxArgs, Loose } from '../../shared/box-calls.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import { BOX_CHANNELS } from '../../shared/channels.ts';
+import { openableUrlOrNull } from '../../shared/links.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { PREVIEW_PATH_EVENT, raisePageEvent } from '../foundation/page-events.ts';
 import { arrayBufferToBase64 } from '../rules/base64.ts';
-import { normalizeUpgradeStatus } from '../rules/upgrade.ts';
 import { isObj, listOf } from '../rules/values.ts';
 import { ctoMembers } from './cto.ts';
 import { connectionRetryNow, on } from './events.ts';
@@ -23,6 +22,7 @@ import {
   rpcOptional,
   rpcWithTimeout,
 } from './rpc.ts';
+import { normalizeUpgradeStatus } from './upgrade-status.ts';
 
 /** These two have members of other names. */
 const { accountsHealth, quotaRead, ...CALLS } = BOX_CHANNELS;

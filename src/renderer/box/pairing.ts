@@ -5,8 +5,8 @@ import { installedApi, setWindowApi } from '../foundation/api.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { clientToken, saveCredentials, savedServer } from '../foundation/credentials.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { messageOf } from '../rules/failures.ts';
 import { resolveSetupServerUrl } from '../rules/pairing.ts';
-import { messageOf } from '../rules/values.ts';
 import { closeEvents, reopenEvents } from './events.ts';
 import { httpApi } from './http-api.ts';
 

@@ -7,9 +7,9 @@ import { withoutTrailingSlashes } from '../../shared/transport.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { saveClientToken } from '../foundation/credentials.ts';
 import { arrayBufferToBase64, base64ToBytes } from '../rules/base64.ts';
-import { normalizeUpgradeStatus } from '../rules/upgrade.ts';
 import { isObj, listOf, numOrNull, textIn } from '../rules/values.ts';
 import { boxFetch, fetchWithTimeout, httpError, orAnswer, readRecord, replyError, rpc } from './rpc.ts';
+import { normalizeUpgradeStatus } from './upgrade-status.ts';
 
 const STATUS_TIMEOUT_MS = 5000;
 const ACTION_TIMEOUT_MS = 15_000;

@@ -3,8 +3,8 @@ import type { BoxArgs, BoxChannel, BoxReply, Loose } from '../../shared/box-call
 import { withoutTrailingSlashes } from '../../shared/transport.ts';
 import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
-import { isUnknownChannelError } from '../rules/connection.ts';
-import { isNonEmptyText, isObj, messageOf } from '../rules/values.ts';
+import { messageOf } from '../rules/failures.ts';
+import { isNonEmptyText, isObj } from '../rules/values.ts';
 
 /** The first screen waits for these two: better to fail and try again than to hang on a waking box. */
 export const RPC_METADATA_TIMEOUT_MS = 15_000;
@@ -198,7 +198,8 @@ export async function rpcOptional<C extends BoxChannel, F>(
   try {
     return await rpc(channel, ...args);
   } catch (error) {
-    if (!(error instanceof AuthRequiredError) && isUnknownChannelError(messageOf(error))) return fallback;
+    if (!(error instanceof AuthRequiredError) && messageOf(error).includes('unknown rpc channel'))
+      return fallback;
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { boxVersion, installFake } from '../../../test/fake-api.ts';
-import { projectWindow } from '../../../test/projects.ts';
+import { boxVersion, installFake } from '../../../test/support/fake-api.ts';
+import { projectWindow } from '../../../test/support/projects.ts';
 import type { InstalledApi } from '../../shared/api.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';

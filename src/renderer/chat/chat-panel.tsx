@@ -4,6 +4,7 @@ import { useStore as useStoreOf } from 'zustand';
 import type { ModelRef } from '../../shared/config.ts';
 import { Composer } from '../composer/composer.tsx';
 import { useComposerController } from '../composer/controller.ts';
+import { DropZone } from '../composer/drop-zone.tsx';
 import { useActiveModel } from '../composer/model-choice.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
@@ -20,10 +21,10 @@ import { useTranscriptState } from '../stream/transcript.ts';
 import { useLive } from '../stream/use-live.ts';
 import { ChatCards } from './cards/chat-cards.tsx';
 import { ReadOnlyJobBar } from './cards/job-bar.tsx';
+import { PendingCard, usePendingItems } from './cards/pending-card.tsx';
 import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
-import { DropZone } from './drop-zone.tsx';
 import { useBranch, useContextFigures, useProgress, useWatchedJob } from './feeds.ts';
 import {
   useActivation,
@@ -32,8 +33,7 @@ import {
   useSeedPrompt,
   useThinkingKey,
 } from './panel-effects.ts';
-import { PendingCard, usePendingItems } from './pending-card.tsx';
-import { Sender } from './send.ts';
+import { Sender } from './send/send.ts';
 
 export interface ChatPanelProps {
   sessionId: string;

@@ -1,11 +1,12 @@
 /** The transcript in its place: with what the agent asks at its end, and the ways into and around it. */
+
 import { ArrowDown } from 'lucide-react';
-import { memo, type ReactNode, useEffect, useMemo, useRef } from 'react';
+import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ProgressRecord } from '../../shared/box-services.ts';
 import { useComposerFields } from '../composer/controller.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
-import { onPageEvent } from '../foundation/page-events.ts';
+import { usePageEvent } from '../foundation/page-events.ts';
 import { useTranscriptSelection } from '../stream/selection.ts';
 import { useLive } from '../stream/use-live.ts';
 import { QuoteToolbar } from '../transcript/list/quote-toolbar.tsx';
@@ -13,9 +14,9 @@ import { TranscriptScroll } from '../transcript/list/scroll.ts';
 import { Transcript } from '../transcript/list/transcript.tsx';
 import { PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
 import styles from './chat-transcript.module.css';
-import type { ChatParts } from './drafts.ts';
 import { useActiveTodos, useBackgroundCards } from './feeds.ts';
-import type { Sender } from './send.ts';
+import type { ChatParts } from './send/drafts.ts';
+import type { Sender } from './send/send.ts';
 
 interface ChatTranscriptProps {
   parts: ChatParts;
@@ -107,19 +108,17 @@ function useFollowing(
 
   const isAsked = useLive(stream.store, ({ questions }) => questions.length > 0);
   const wantsQuestion = useRef(false);
-  useEffect(() => {
-    const show = () => {
-      if (!isAsked || !wantsQuestion.current) return;
-      wantsQuestion.current = false;
-      scroll.toTail();
-    };
+  const show = useCallback(() => {
+    if (!isAsked || !wantsQuestion.current) return;
+    wantsQuestion.current = false;
+    scroll.toTail();
+  }, [scroll, isAsked]);
+  useEffect(show, [show]);
+  usePageEvent('brelo-scroll-to-question', detail => {
+    if (detail?.sessionId !== transcript.sessionId) return;
+    wantsQuestion.current = true;
     show();
-    return onPageEvent('brelo-scroll-to-question', detail => {
-      if (detail?.sessionId !== transcript.sessionId) return;
-      wantsQuestion.current = true;
-      show();
-    });
-  }, [transcript, scroll, isAsked]);
+  });
 }
 
 interface QuotingProps extends Pick<ChatTranscriptProps, 'parts' | 'sender'> {

@@ -1,6 +1,6 @@
 import { renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
 import { SessionStream } from '../stream/session-stream.ts';
 import { TranscriptState } from '../stream/transcript.ts';
 import { useContextFigures } from './feeds.ts';

@@ -1,8 +1,7 @@
 /** What the panel tells of a session beside its transcript: read from the box, or worked out of what is held. */
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import type { WindowApi } from '../../shared/api.ts';
+
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DelegateJob, ProgressRecord } from '../../shared/box-services.ts';
-import type { Stop } from '../../shared/bridge.ts';
 import type { CachePayload, ProviderModel } from '../../shared/chat.ts';
 import type { Message, TodoItem } from '../../shared/transcript.ts';
 import { boxApi } from '../foundation/api.ts';
@@ -10,73 +9,38 @@ import { useBoxCapability } from '../foundation/capabilities.ts';
 import { nowMs } from '../foundation/clock.ts';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { onLineBack } from '../foundation/subscriptions.ts';
+import { useRead } from '../foundation/use-read.ts';
+import { contextModelLabel } from '../header/context.ts';
 import type { StaleCache } from '../header/context-pill.tsx';
-import { failureText } from '../rules/connection.ts';
-import { contextModelLabel } from '../rules/context.ts';
+import { failureText } from '../rules/failures.ts';
+import { keepSame } from '../rules/keep-same.ts';
+import { modelRefIn } from '../rules/models.ts';
+import { isTodoWrite, partsOf, readOnce } from '../rules/parts.ts';
+import { strOrNull } from '../rules/values.ts';
+import type { LiveFields } from '../stream/live-fields.ts';
+import type { SessionStream } from '../stream/session-stream.ts';
+import type { TranscriptState } from '../stream/transcript.ts';
+import { progressAttentionKind } from '../stream/turns.ts';
+import { useLive } from '../stream/use-live.ts';
+import { selectActiveTodos } from '../transcript/list/todos.ts';
 import {
   type BackgroundCard,
   collectFinishedKeys,
   deriveBackgroundCards,
   isCardCandidate,
-} from '../rules/jobs.ts';
-import { keepSame } from '../rules/keep-same.ts';
-import { modelRefIn } from '../rules/models.ts';
-import { isTodoWrite, partsOf, readOnce } from '../rules/parts.ts';
-import { sharedRead } from '../rules/shared-read.ts';
-import { selectActiveTodos } from '../rules/todos.ts';
-import { progressAttentionKind } from '../rules/turns.ts';
-import { strOrNull } from '../rules/values.ts';
-import type { LiveFields } from '../stream/live-fields.ts';
-import type { SessionStream } from '../stream/session-stream.ts';
-import type { TranscriptState } from '../stream/transcript.ts';
-import { useLive } from '../stream/use-live.ts';
+} from '../transcript/tools/jobs.ts';
 
 /** A cache is called cold a moment after it went, so that the figure is never early. */
 const STALE_MARGIN_MS = 50;
 const BRANCH_POLL_MS = 5000;
 
-/**
- * A record that the box keeps: read at once, whenever `follow` tells of a change, and when the line is back. However
- * many changes come, one read is under way and one more follows. The last answer stays when there is none.
- */
-function useFollowed<Value>(
-  enabled: boolean,
-  read: () => Promise<Value>,
-  follow: (api: WindowApi, changed: () => void) => Stop,
-): [value: Value | null, readAgain: () => void] {
-  const [value, setValue] = useState<Value | null>(null);
-  const again = useRef(() => {});
-  const ask = useEffectEvent(read);
-  const subscribe = useEffectEvent(follow);
-  useEffect(() => {
-    if (!enabled) return;
-    let current = true;
-    const { refresh } = sharedRead(async () => {
-      const answer = await ask().catch(() => undefined);
-      if (current && answer !== undefined) setValue(answer);
-    });
-    const readAgain = () => void refresh();
-    again.current = readAgain;
-    readAgain();
-    const api = boxApi();
-    const stops = [subscribe(api, readAgain), onLineBack(api, readAgain)];
-    return () => {
-      current = false;
-      for (const stop of stops) stop?.();
-      setValue(null);
-    };
-  }, [enabled]);
-  return [value, useCallback(() => again.current(), [])];
-}
-
 /** The agent's own record of how far it has come. The sidebar tells of it too. */
 export function useProgress(sessionId: string): ProgressRecord | null {
-  const [progress] = useFollowed(
-    true,
-    () => boxApi().progressGet(sessionId),
-    (api, changed) => api.onProgressUpdated(({ sessionID }) => sessionID === sessionId && changed()),
-  );
+  const { data: progress } = useRead(sessionId, () => boxApi().progressGet(sessionId), {
+    changes: (api, changed) => [
+      api.onProgressUpdated?.(({ sessionID }) => sessionID === sessionId && changed()),
+    ],
+  });
   const label = progress?.state === 'working' ? strOrNull(progress.label) : null;
   useEffect(() => useStore.getState().setChatProgressLabel(sessionId, label), [sessionId, label]);
 
@@ -94,10 +58,12 @@ export function useProgress(sessionId: string): ProgressRecord | null {
 /** A session that belongs to a background job is only watched. */
 export function useWatchedJob(sessionId: string) {
   const isKnown = useBoxCapability('chat-cards-1') === true;
-  const [answer, readAgain] = useFollowed(
-    isKnown,
+  const { data: answer, reload } = useRead(
+    isKnown ? sessionId : null,
     () => boxApi().delegateJobForSession(sessionId),
-    (api, changed) => api.onDelegateUpdated(changed),
+    {
+      changes: (api, changed) => [api.onDelegateUpdated?.(changed)],
+    },
   );
   const [error, setError] = useState<string | null>(null);
   const view = answer?.readOnly ? (answer.job ?? null) : null;
@@ -108,7 +74,7 @@ export function useWatchedJob(sessionId: string) {
     try {
       const reply = await boxApi().delegateStop(view.id);
       if (reply.ok === false) setError(reply.error || reply.reason || 'The job could not be stopped');
-      else readAgain();
+      else void reload();
     } catch (cause) {
       setError(failureText(cause, "Couldn't stop the job"));
     }
@@ -119,22 +85,10 @@ export function useWatchedJob(sessionId: string) {
   return { view, error, stop, goToParent };
 }
 
-/** The next read begins when the last one has ended, however slow the box is. */
 export function useBranch(stream: SessionStream, folder: string, isActive: boolean): string | null {
-  useEffect(() => {
-    if (!isActive || !folder) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    let current = true;
-    const poll = async () => {
-      await stream.refreshBranch(folder);
-      if (current) timer = setTimeout(poll, BRANCH_POLL_MS);
-    };
-    void poll();
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [stream, folder, isActive]);
+  useRead(isActive && folder ? folder : null, () => stream.refreshBranch(folder), {
+    everyMs: BRANCH_POLL_MS,
+  });
   return useLive(stream.store, ({ branch }) => branch);
 }
 

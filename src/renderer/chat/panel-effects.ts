@@ -1,11 +1,11 @@
 /** What the rest of the page asks of a chat: a prompt to send, a text to take up, a place in it to show. */
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
-import { onPageEvent } from '../foundation/page-events.ts';
+import { usePageEvent } from '../foundation/page-events.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import type { ChatParts } from './drafts.ts';
-import type { Sender } from './send.ts';
+import type { ChatParts } from './send/drafts.ts';
+import type { Sender } from './send/send.ts';
 
 /** Sent once: torn down before it was sent, the prompt is there for the next panel. */
 export function useAutoSubmit(
@@ -38,27 +38,20 @@ export function useSeedPrompt(seed: { text: string } | undefined, composer: Comp
 }
 
 export function useComposerEvents(sessionId: string, composer: ComposerController, { submit }: Sender): void {
-  useEffect(() => {
-    const isOwn = (detail: { sessionId: string }) => detail?.sessionId === sessionId;
-    const stops = [
-      onPageEvent('brelo-run-clear', detail => {
-        // What the user has been writing stays where it is.
-        if (isOwn(detail)) void submit('/clear', []);
-      }),
-      onPageEvent('brelo-forge-comment', detail => {
-        if (!isOwn(detail) || !detail.text) return;
-        const { input } = composer.fields;
-        composer.setInput(input ? `${input}\n${detail.text}` : detail.text);
-        composer.focusInput();
-      }),
-      onPageEvent('brelo-attach-files', detail => {
-        if (isOwn(detail) && detail.files.length > 0) composer.addDroppedFiles(detail.files);
-      }),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }, [sessionId, composer, submit]);
+  const isOwn = (detail: { sessionId: string }) => detail?.sessionId === sessionId;
+  usePageEvent('brelo-run-clear', detail => {
+    // What the user has been writing stays where it is.
+    if (isOwn(detail)) void submit('/clear', []);
+  });
+  usePageEvent('brelo-forge-comment', detail => {
+    if (!isOwn(detail) || !detail.text) return;
+    const { input } = composer.fields;
+    composer.setInput(input ? `${input}\n${detail.text}` : detail.text);
+    composer.focusInput();
+  });
+  usePageEvent('brelo-attach-files', detail => {
+    if (isOwn(detail) && detail.files.length > 0) composer.addDroppedFiles(detail.files);
+  });
 }
 
 /** So long the first sight of a session waits for what it asks: a card that comes later pushes the text away. */

@@ -1,11 +1,11 @@
 /** Files on their way to the box, for a prompt that is still being written. */
 import type { BlobLike } from '../../shared/api.ts';
-import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
+import { messageOf } from '../rules/failures.ts';
 import { newId } from '../rules/ids.ts';
 import { mimeToInputMode } from '../rules/models.ts';
-import { previewExtension } from '../rules/preview.ts';
-import { messageOf } from '../rules/values.ts';
+import { previewExtension } from '../transcript/media/preview.ts';
+import { uploadDraftAttachment } from './draft-upload.ts';
 
 const MIME_BY_EXTENSION = new Map(
   Object.entries({

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
 import type { InstalledApi } from '../../shared/api.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';

@@ -10,7 +10,6 @@ import type { ComposerAttachment } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { ModelPicker } from '../models/model-picker.tsx';
 import { baseModelId, selectionKey, shortModelName } from '../rules/models.ts';
-import { BUSY_PLACEHOLDER } from '../rules/pending.ts';
 import { useLive } from '../stream/use-live.ts';
 import { AttachButton, AttachmentStrip, PendingScreenshotStrip } from './attachment-strip.tsx';
 import { PlanChip, SessionToolbar, type SessionToolbarProps } from './chips.tsx';
@@ -23,6 +22,8 @@ import { BackgroundRunBox } from './slash.tsx';
 import { TextField } from './text-field.tsx';
 import { TrustRow } from './trust-row.tsx';
 import { TypeaheadPopup } from './typeahead-popup.tsx';
+
+const BUSY_PLACEHOLDER = 'Message the agent…';
 
 export interface ComposerProps extends SessionToolbarProps, Sending {
   composer: ComposerController;

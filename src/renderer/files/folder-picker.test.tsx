@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
 import { FolderPickerModal } from './folder-picker.tsx';
 
 const FOLDERS: Record<string, string[]> = {

@@ -16,7 +16,7 @@ import { Modal } from '../foundation/kit/dialogs.tsx';
 import { ListRow } from '../foundation/kit/layout.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { onLineBack } from '../foundation/subscriptions.ts';
-import { failureText } from '../rules/connection.ts';
+import { failureText } from '../rules/failures.ts';
 import {
   breadcrumbs,
   chosenFolder,

@@ -1,6 +1,6 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { boxVersion } from '../../../test/fake-api.ts';
+import { boxVersion } from '../../../test/support/fake-api.ts';
 import type { BoxVersion } from '../../shared/box-services.ts';
 import { refreshBoxCapabilities, resetBoxCapabilities, useBoxCapability } from './capabilities.ts';
 import type { ConnectionState } from './store/state.ts';

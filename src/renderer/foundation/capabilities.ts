@@ -3,7 +3,7 @@
  * shows the feature's absent form instead.
  */
 import { useEffect } from 'react';
-import { isAuthError } from '../rules/connection.ts';
+import { isAuthError } from '../rules/failures.ts';
 import { boxApi } from './api.ts';
 import { canReachBox } from './store/selectors.ts';
 import type { StoreFields } from './store/state.ts';

@@ -1,4 +1,5 @@
 /** What parts of the page call out to each other, by name. Listeners hear it at once, in their order. */
+import { useEffect, useEffectEvent } from 'react';
 
 export type SettingsSection =
   | 'general'
@@ -70,4 +71,13 @@ export function onPageEvent<K extends keyof PageEvents>(
   const listener = (event: Event) => callback((event as CustomEvent<PageEvents[K]>).detail);
   window.addEventListener(name, listener);
   return () => window.removeEventListener(name, listener);
+}
+
+/** Listens while the view is mounted; `callback` may be a new function at every drawing. */
+export function usePageEvent<K extends keyof PageEvents>(
+  name: K,
+  callback: (detail: PageEvents[K]) => void,
+): void {
+  const hear = useEffectEvent(callback);
+  useEffect(() => onPageEvent(name, detail => hear(detail)), [name]);
 }

@@ -1,17 +1,18 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { InstalledApi } from '../../shared/api.ts';
 import type { Stop } from '../../shared/bridge.ts';
-import { installedApi } from './api.ts';
+import { installedApi, useApiGeneration } from './api.ts';
 
 /** A member that the installed object lacks leaves a gap. */
 export type Stops = (Stop | null | undefined)[];
 
 /**
- * Subscribes on the installed API object when the view mounts, and anew whenever `generation` grows. What
+ * Subscribes on the installed API object when the view mounts, and anew on each one that follows. What
  * `subscribe` reads of the view stays as it was then, so callbacks that need the latest take it from an
  * effect event.
  */
-export function useSubscriptions(generation: number, subscribe: (api: InstalledApi) => Stops): void {
+export function useSubscriptions(subscribe: (api: InstalledApi) => Stops): void {
+  const generation = useApiGeneration();
   const begin = useEffectEvent(subscribe);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each API object gets its own subscriptions.
   useEffect(() => {

@@ -7,9 +7,9 @@ import { classes } from '../foundation/kit/classes.ts';
 import { Popover } from '../foundation/kit/popover.tsx';
 import { Bar } from '../foundation/kit/progress.tsx';
 import { useStore } from '../foundation/store/store.ts';
-import { ctxStageColor } from '../rules/context.ts';
 import { formatIdleDuration, formatTokenCount } from '../rules/format.ts';
-import { describeSeatLine } from '../rules/seats.ts';
+import { describeSeatLine } from '../seats/ranking.ts';
+import { ctxStageColor } from './context.ts';
 import styles from './context-pill.module.css';
 
 export interface StaleCache {

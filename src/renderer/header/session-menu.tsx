@@ -5,7 +5,11 @@ import { BUILT } from '../foundation/built.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { Dropdown, MenuHeading, MenuItem, useMenuFocus } from '../foundation/kit/menu.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
-import { previousEntryLabel } from '../rules/handoff.ts';
+
+function previousEntryLabel({ title, kind }: { title?: string; kind?: unknown }): string {
+  const name = title || 'Untitled session';
+  return kind === 'branched-from' ? `Branched from ${name}` : name;
+}
 
 /** A session before this one in a chain of handoffs. */
 export interface PreviousSession {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
 import { memoryStorage, type PageStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { migrateModelPrefs } from './migrate-prefs.ts';
 

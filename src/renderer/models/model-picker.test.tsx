@@ -1,7 +1,7 @@
 import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
 import type { ProviderModel } from '../../shared/chat.ts';
 import { ModelPicker, type ModelPickerProps } from './model-picker.tsx';
 

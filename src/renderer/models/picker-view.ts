@@ -3,10 +3,9 @@ import { useEffect, useMemo } from 'react';
 import { create } from 'zustand';
 import type { ModelsPickerResult, ProviderModel } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
-import { isUnknownChannelError } from '../rules/connection.ts';
+import { isUnknownChannelError } from '../rules/failures.ts';
 import { type ModelGroups, modelKey } from '../rules/models.ts';
 import { sharedRead } from '../rules/shared-read.ts';
-import { messageOf } from '../rules/values.ts';
 
 export interface PickerView {
   /** These lists are null until the models are loaded. */
@@ -73,7 +72,7 @@ const picker = sharedRead(async () => {
   try {
     useAnswer.setState({ picker: await modelsPicker(), unsupported: false });
   } catch (error) {
-    if (isUnknownChannelError(messageOf(error))) useAnswer.setState({ picker: null, unsupported: true });
+    if (isUnknownChannelError(error)) useAnswer.setState({ picker: null, unsupported: true });
   }
 });
 

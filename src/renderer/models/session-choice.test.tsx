@@ -1,6 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
 
 let choices: typeof import('./session-choice.ts');
 beforeEach(async () => {

@@ -3,8 +3,7 @@ import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import { boxApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { isUnanswered } from '../rules/connection.ts';
-import { messageOf } from '../rules/values.ts';
+import { isUnanswered, messageOf } from '../rules/failures.ts';
 
 export interface CreatedPlace {
   projectName: string;

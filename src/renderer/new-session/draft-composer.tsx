@@ -1,4 +1,5 @@
 /** The draft's own composer: the place of the new session, its prompt, and how the agent is to work. */
+
 import { ChevronDown, CornerDownLeft, Folder, GitBranch } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
 import type { BoxReply } from '../../shared/box-calls.ts';
@@ -19,6 +20,7 @@ import { Spin } from '../foundation/kit/progress.tsx';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { useRead } from '../foundation/use-read.ts';
 import { ModelPicker } from '../models/model-picker.tsx';
 import { resolveActiveModel, resolvePlanToggle } from '../rules/models.ts';
 import styles from './draft-composer.module.css';
@@ -219,43 +221,18 @@ const NO_WORKTREES: Worktree[] = [];
 
 /** Those of the folder's repository, its main one first. None while that isn't known. */
 function useWorktrees(cwd: string): Worktree[] {
-  const isConnected = useStore(({ connectionState }) => connectionState.state === 'connected');
-  const [known, setKnown] = useState({ cwd, worktrees: NO_WORKTREES });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what a broken line has kept from us is asked for again.
-  useEffect(() => {
-    if (isHomeFolder(cwd)) return;
-    let current = true;
-    boxApi()
-      .gitListWorktrees(cwd)
-      .catch(() => NO_WORKTREES)
-      .then(worktrees => {
-        if (current) setKnown({ cwd, worktrees });
-      });
-    return () => {
-      current = false;
-    };
-  }, [cwd, isConnected]);
-  return known.cwd === cwd ? known.worktrees : NO_WORKTREES;
+  return useRead(isHomeFolder(cwd) ? null : cwd, () => boxApi().gitListWorktrees(cwd)).data ?? NO_WORKTREES;
 }
 
 /** The folder's name that the box would give a scratch project. */
 function useNameProposal({ scratch, projectName, scratchRoot }: SessionDraft): NameProposal | null {
-  const [proposal, setProposal] = useState<NameProposal | null>(null);
-  useEffect(() => {
-    if (!scratch) return;
-    let current = true;
-    const timer = setTimeout(() => {
-      boxApi()
-        .sessionsProposeName({ kind: 'scratch', hint: projectName, root: scratchRoot })
-        .catch(() => null)
-        .then(next => {
-          if (current) setProposal(next);
-        });
-    }, PROPOSAL_DEBOUNCE_MS);
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [scratch, projectName, scratchRoot]);
-  return scratch ? proposal : null;
+  const { data, loading } = useRead(
+    scratch ? JSON.stringify([projectName, scratchRoot]) : null,
+    () => boxApi().sessionsProposeName({ kind: 'scratch', hint: projectName, root: scratchRoot }),
+    { debounceMs: PROPOSAL_DEBOUNCE_MS },
+  );
+  // The last one stays while the user types.
+  const [shown, setShown] = useState(data);
+  if (!loading && shown !== data) setShown(data);
+  return shown;
 }

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TestBox } from '../../../test/box/box.ts';
 import { small } from '../../../test/box/fixtures.ts';
-import { startPairedPage } from '../../../test/paired-page.ts';
+import { startPairedPage } from '../../../test/support/paired-page.ts';
 import { httpApi } from '../box/http-api.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { boxVersion, installFake } from '../../../test/fake-api.ts';
+import { boxVersion, installFake } from '../../../test/support/fake-api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { NewSessionScreen } from './new-session-screen.tsx';
 

@@ -1,8 +1,8 @@
 /** Where a new session is written, for the draft it names. */
 import { useEffect, useRef, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
-import { DropZone } from '../chat/drop-zone.tsx';
 import { attachmentOf } from '../composer/attachments.ts';
+import { DropZone } from '../composer/drop-zone.tsx';
 import { FolderPickerModal } from '../files/folder-picker.tsx';
 import { useBoxCapability } from '../foundation/capabilities.ts';
 import { Card, MeasureColumn } from '../foundation/kit/layout.tsx';

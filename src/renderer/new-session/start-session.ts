@@ -1,9 +1,10 @@
 /** Makes a session on the box out of a draft, and hands the draft's prompt to its chat. */
+
+import { uploadDraftAttachment } from '../composer/draft-upload.ts';
 import { boxApi } from '../foundation/api.ts';
-import { uploadDraftAttachment } from '../foundation/draft-upload.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { isUnanswered } from '../rules/connection.ts';
+import { isUnanswered } from '../rules/failures.ts';
 import { createProject, landIn, takeCreated } from './create.ts';
 import { promptWindowName } from './names.ts';
 import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';

@@ -1,5 +1,4 @@
 /** Readers for what a newer or older box may send in another shape. */
-import { isObj } from '../../shared/records.ts';
 
 export { isObj, recordOf } from '../../shared/records.ts';
 
@@ -24,14 +23,3 @@ export const textIn = (value: unknown, fallback = ''): string =>
   typeof value === 'string' ? value : fallback;
 
 export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-
-/** What a failure says for itself, or "". */
-export const messageOf = (error: unknown): string => {
-  const message = error instanceof Error || isObj(error) ? error.message : error;
-  return typeof message === 'string' ? message : '';
-};
-
-export function describeError(error: unknown, fallback: string): string {
-  const message = messageOf(error);
-  return message ? `${fallback}: ${message}` : fallback;
-}

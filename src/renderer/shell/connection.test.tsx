@@ -1,7 +1,7 @@
 import { render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ConnectionState } from '../foundation/store/state.ts';
-import { isTransientUpdateNetworkError } from '../rules/connection.ts';
+import { isTransientUpdateNetworkError } from '../rules/failures.ts';
 import { describe, formatBackoff, ReconnectingBanner } from './connection.tsx';
 
 afterEach(() => vi.useRealTimers());

@@ -2,8 +2,8 @@
 import { type ReactNode, useMemo } from 'react';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { StatusDot } from '../foundation/kit/labels.tsx';
+import { TopBar } from '../foundation/kit/top-bar.tsx';
 import type { ConnectionState } from '../foundation/store/state.ts';
-import { TopBar } from './top-bar.tsx';
 
 export function formatBackoff(ms: number): string {
   if (ms < 1000) return `${Math.round(ms)}ms`;

@@ -63,11 +63,3 @@ export function keepVisited(
   if (activeSessionId && !kept.includes(activeSessionId)) return [...kept, activeSessionId];
   return kept.length === visited.length ? visited : kept;
 }
-
-export type BannerKind = 'reconnecting' | 'incompatible' | 'updates';
-
-const BANNER_PRIORITY: readonly BannerKind[] = ['reconnecting', 'incompatible', 'updates'];
-
-/** At most one notice about the box's state stands at the top. */
-export const pickBanner = (raised: Record<BannerKind, boolean>): BannerKind | null =>
-  BANNER_PRIORITY.find(kind => raised[kind]) ?? null;

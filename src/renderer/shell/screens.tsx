@@ -1,29 +1,34 @@
-/**
- * The large screens, which the first frame can do without: the window and its sidebar stand before their code has
- * been read. It is fetched as soon as that frame is drawn, so nobody waits for it later.
- */
-import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
+/** The large screens. The window and its sidebar stand before their code has been read. */
+import { late } from '../foundation/late.tsx';
 
-function late<Props extends object>(load: () => Promise<ComponentType<Props>>) {
-  const Screen = lazy(async () => ({ default: await load() })) as unknown as ComponentType<Props>;
-  return (props: Props): ReactNode => (
-    <Suspense>
-      <Screen {...props} />
-    </Suspense>
-  );
-}
+export const ChatScreen = late(() => import('./chat-screen.tsx').then(code => code.ChatScreen));
+export const NewSessionScreen = late(() =>
+  import('../new-session/new-session-screen.tsx').then(code => code.NewSessionScreen),
+);
+export const Onboarding = late(() => import('../onboarding/onboarding.tsx').then(code => code.Onboarding));
+export const WhatsNewModal = late(() =>
+  import('./whats-new/whats-new-modal.tsx').then(code => code.WhatsNewModal),
+);
+export const Terminal = late(() => import('../files/terminal/terminal.tsx').then(code => code.Terminal));
+export const CtoPanel = late(() => import('../cto/cto-panel.tsx').then(code => code.CtoPanel));
+export const RoutinesRoot = late(() =>
+  import('../routines/routines-root.tsx').then(code => code.RoutinesRoot),
+);
+export const Settings = late(() => import('../settings/settings.tsx').then(code => code.Settings));
+export const ArtifactsPanel = late(() =>
+  import('../header/artifacts/artifacts-panel.tsx').then(code => code.ArtifactsPanel),
+);
+export const ArtifactPreview = late(() =>
+  import('../transcript/media/artifact-preview.tsx').then(code => code.ArtifactPreview),
+);
+export const InboxPalette = late(() =>
+  import('../header/review/inbox-palette.tsx').then(code => code.InboxPalette),
+);
+export const UsageResumeModal = late(() =>
+  import('../seats/usage/usage-resume-modal.tsx').then(code => code.UsageResumeModal),
+);
 
-const loadChat = () => import('../chat/chat-panel.tsx').then(module => module.ChatPanel);
-const loadNewSession = () =>
-  import('../new-session/new-session-screen.tsx').then(module => module.NewSessionScreen);
-const loadOnboarding = () => import('../onboarding/onboarding.tsx').then(module => module.Onboarding);
-const loadNews = () => import('./whats-new/whats-new-modal.tsx').then(module => module.WhatsNewModal);
-
-export const ChatPanel = late(loadChat);
-export const NewSessionScreen = late(loadNewSession);
-export const Onboarding = late(loadOnboarding);
-export const WhatsNewModal = late(loadNews);
-
+/** Those that nearly every start needs, as soon as the first frame is drawn. */
 export function fetchScreens(): void {
-  for (const load of [loadChat, loadNewSession, loadOnboarding, loadNews]) load().catch(() => {});
+  for (const screen of [ChatScreen, NewSessionScreen]) screen.fetch();
 }

@@ -1,8 +1,8 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../test/fake-api.ts';
-import { projectWindow } from '../../../test/projects.ts';
+import { installFake } from '../../../test/support/fake-api.ts';
+import { projectWindow } from '../../../test/support/projects.ts';
 import type { Project } from '../../shared/workspace.ts';
 import { BUILT } from '../foundation/built.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
@@ -17,7 +17,7 @@ vi.mock('../chat/chat-panel.tsx', () => ({
 vi.mock('../settings/settings.tsx', () => ({
   Settings: ({ initialSection }: { initialSection: string }) => <p>Settings at {initialSection}.</p>,
 }));
-vi.mock('../files/terminal.tsx', () => ({
+vi.mock('../files/terminal/terminal.tsx', () => ({
   Terminal: ({ tmuxTarget, launcher, active }: Record<string, unknown>) =>
     `${launcher ?? tmuxTarget ?? 'terminal'} ${active ? 'shown' : 'hidden'}. `,
 }));
@@ -50,12 +50,12 @@ test('each session comes back as it was looked at: as a chat, in a terminal, or 
     syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }),
   });
   render(<Shell />);
-  await act(async () => {});
+  await screen.findByText('ses-a shown.');
   expect(panels()).toBe('ses-a shown.');
   expect(screen.queryByRole('button', { name: 'Terminal' })).toBeNull();
 
   await go(1);
-  expect(panels()).toBe('claude shown. ses-a hidden. ses-b hidden.');
+  await waitFor(() => expect(panels()).toBe('claude shown. ses-a hidden. ses-b hidden.'));
   await userEvent.click(screen.getByRole('button', { name: 'Terminal' }));
   expect(panels()).toBe('claude hidden. terminal shown. ses-a hidden. ses-b hidden.');
   await userEvent.click(screen.getByRole('button', { name: 'Chat' }));
@@ -72,5 +72,5 @@ test('the settings open at their first page, or where they were', async () => {
   render(<Shell />);
   await userEvent.click(screen.getByRole('button', { name: 'Settings…' }));
   BUILT.settings = false;
-  expect(screen.getByText('Settings at general.')).toBeTruthy();
+  expect(await screen.findByText('Settings at general.')).toBeTruthy();
 });

@@ -1,55 +1,43 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { reopenEvents } from '../box/events.ts';
-import { CtoPanel } from '../cto/cto-panel.tsx';
-import { ExplorerSplit } from '../files/explorer-split.tsx';
-import { Terminal } from '../files/terminal.tsx';
-import { installedApi } from '../foundation/api.ts';
 import { BUILT } from '../foundation/built.ts';
 import { useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
-import { GlobalToasts } from '../foundation/kit/toasts.tsx';
+import { useEverOpened } from '../foundation/late.tsx';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
-import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
-import { useLasting } from '../foundation/use-lasting.ts';
-import { ArtifactsPanel } from '../header/artifacts-panel.tsx';
-import { RoutinesRoot } from '../routines/routines-root.tsx';
 import { useRoutinesSummary } from '../routines/use-routines-summary.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
-import { boxNeedsMajorUpgrade } from '../rules/version.ts';
-import { UsageResumeModal } from '../seats/usage-resume-modal.tsx';
-import { Settings } from '../settings/settings.tsx';
-import { ArtifactPreview } from '../transcript/artifact-preview.tsx';
-import { useApiGeneration } from './api-generation.ts';
-import { ReconnectingBanner, RefusedBanner } from './connection.tsx';
+import { UpkeepDialogs, useUpkeep } from '../updates/upkeep.tsx';
+import { Banners, useBanner } from './banners.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
-import { useHostNotices } from './feeds/host-notices.ts';
-import { findActiveWindow, modeIdOf, pickBanner } from './modes.ts';
+import { useNotifications } from './feeds/notifications.ts';
+import { GlobalToasts } from './global-toasts.tsx';
+import { findActiveWindow } from './modes.ts';
 import { SearchPalette } from './palettes/search-palette.tsx';
 import { PanelShell } from './panel-shell.tsx';
-import { NewSessionScreen, WhatsNewModal } from './screens.tsx';
+import {
+  ArtifactPreview,
+  ArtifactsPanel,
+  CtoPanel,
+  NewSessionScreen,
+  RoutinesRoot,
+  Settings,
+  UsageResumeModal,
+  WhatsNewModal,
+} from './screens.tsx';
+import { SessionPanels } from './session-panels.tsx';
 import styles from './shell.module.css';
 import { useShortcuts } from './shortcuts.ts';
 import { Sidebar, type SidebarHandle } from './sidebar/sidebar.tsx';
 import { TitleRow } from './title-row.tsx';
-import { InFlightUpdateBar, UpdateQuestions, UpdatesBar } from './update-flows/update-bars.tsx';
-import { useUpdateFlows } from './update-flows/use-update-flows.ts';
-import { useCompatibilityCard } from './upgrade/compatibility.ts';
-import { IncompatibleBanner } from './upgrade/incompatible-banner.tsx';
-import { UpgradeGate } from './upgrade/upgrade-gate.tsx';
-import { useUpgradeGate } from './upgrade/use-upgrade-gate.ts';
 import { useOverlays } from './use-overlays.ts';
 import { useSessionMode } from './use-session-mode.ts';
 import { useDropGuard, useShellEvents } from './use-shell-events.ts';
-import { useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
+import { useModelControls } from './visited-chats.tsx';
 import { useWhatsNew } from './whats-new/use-whats-new.ts';
-
-const ROUTINES_POLL_MS = 60_000;
-/** A line that is back sooner, as at every start, is nobody's business. */
-const LINE_PATIENCE_MS = 1000;
 
 /** Selects the window here at once and tells the box; a box that misses it loses nothing. */
 const jumpToWindow = (project: string, windowIndex: number) =>
@@ -76,11 +64,6 @@ export function Shell() {
   const activeProjectName = useStore(state => state.activeProjectName);
   const activeWindowByProject = useStore(state => state.activeWindowByProject);
   const activeDraftId = useStore(state => state.activeDraftId);
-  const connection = useStore(state => state.connectionState);
-  const boxRefuses = useStore(state => state.boxRefuses);
-  const boxIncompatible = useStore(state => state.boxIncompatible);
-  const updateError = useStore(state => state.updateError);
-  const serverUpdateProgress = useStore(state => state.serverUpdateProgress);
   const sidebarHidden = useSidebarHidden();
 
   const active = useMemo(
@@ -89,8 +72,8 @@ export function Shell() {
   );
   const activeSessionId = active?.window.opencodeSessionId ?? null;
   const rightPanel = useShownRightPanel(activeSessionId);
-  const { mode, setMode, launchers, mounts } = useSessionMode(active);
-  const visited = useVisitedChats(activeSessionId);
+  const session = useSessionMode(active);
+  const { mode, setMode } = session;
   const modelControls = useModelControls();
 
   const sidebar = useRef<SidebarHandle>(null);
@@ -99,10 +82,10 @@ export function Shell() {
   const [searchOpen, setSearchOpen] = useState(false);
   const [previewPath, setPreviewPath] = useState<string | null>(null);
   const [resumeOpen, setResumeOpen] = useState(false);
+  const resumeUsed = useEverOpened(resumeOpen);
   const overlays = useOverlays();
   const { ctoOpen, routinesView, setRoutinesView } = overlays;
   const overlaid = ctoOpen || routinesView !== null;
-  /** Keys and focus must not reach a session that lies under a draft. */
   const covered = overlaid || activeDraftId !== null;
   const chatActive = activeSessionId !== null && mode === 'chat';
 
@@ -113,39 +96,17 @@ export function Shell() {
   }, []);
   const openResumeModal = useCallback(() => setResumeOpen(true), []);
 
-  const apiGeneration = useApiGeneration();
-  const [versionsKey, setVersionsKey] = useState(0);
-  const rereadVersions = useCallback(() => setVersionsKey(key => key + 1), []);
-  const card = useCompatibilityCard(versionsKey);
-  const flows = useUpdateFlows({ card, rereadVersions });
-  const gate = useUpgradeGate({
-    boxNeedsUpgrade: boxNeedsMajorUpgrade({
-      clientVersion: card.clientVersion,
-      boxVersion: card.serverVersion,
-    }),
-    boxUpdating: flows.boxUpgrading,
-    boxUpdateError: updateError?.message ?? null,
-    boxUpdateProgress: serverUpdateProgress,
-    apiGeneration,
-    onCleared: useCallback(() => {
-      rereadVersions();
-      // Whatever was asked meanwhile was refused.
-      reopenEvents();
-    }, [rereadVersions]),
-  });
-  useEffect(() => {
-    if (gate.visible && gate.connected) rereadVersions();
-  }, [gate.visible, gate.connected, rereadVersions]);
-
-  const routines = useRoutinesSummary(ROUTINES_POLL_MS, apiGeneration);
+  const upkeep = useUpkeep();
+  const { card, flows, gate } = upkeep;
+  const { banner, anyBarShown } = useBanner(upkeep);
+  const routines = useRoutinesSummary();
   const { ctoState } = useFeeds({
-    apiGeneration,
     activeSessionId,
     card,
     openResumeModal,
     applyModel: modelControls.apply,
   });
-  useHostNotices({ activeSessionId, setRoutinesView });
+  useNotifications({ activeSessionId, setRoutinesView });
   useShellEvents({ activeSessionId, openSettings, setRoutinesView, setPreviewPath });
   useDropGuard();
   useTitleBarOverlaySync(rightPanel);
@@ -160,29 +121,13 @@ export function Shell() {
     jumpToWindow,
   });
   const news = useWhatsNew({
-    connected: connection.state === 'connected',
-    apiGeneration,
+    connected: gate.connected,
     gateVisible: gate.visible,
     blocked: settingsOpen || searchOpen || previewPath !== null || flows.question !== null || resumeOpen,
   });
 
   const empty = loaded && projects.length === 0;
   useZeroStateDraft(empty);
-
-  const lineIsDown = useLasting(!useStore(canReachBox), LINE_PATIENCE_MS);
-  const banner = pickBanner({
-    reconnecting: lineIsDown,
-    incompatible: boxIncompatible || (card.showCard && card.variant === 'incompatible'),
-    updates: flows.banner !== null,
-  });
-  const offerShown = banner === 'updates' && !flows.boxUpgrading && !flows.inFlight;
-  const barShown =
-    banner === 'reconnecting' ||
-    banner === 'incompatible' ||
-    offerShown ||
-    flows.inFlight ||
-    flows.boxUpgrading ||
-    flows.desktopRestarting;
 
   const openSessionFromCto = (sessionId: string) => {
     const owner = resolveSessionOwner(projects, sessionId);
@@ -198,7 +143,7 @@ export function Shell() {
   };
 
   return (
-    <div className={styles.window} style={cornerInsetVars(IS_MAC, sidebarHidden, barShown)}>
+    <div className={styles.window} style={cornerInsetVars(IS_MAC, sidebarHidden, anyBarShown)}>
       <Sidebar
         ref={sidebar}
         hidden={sidebarHidden}
@@ -217,29 +162,12 @@ export function Shell() {
       />
 
       <main className={styles.main}>
-        {banner === 'reconnecting' &&
-          (boxRefuses ? (
-            <RefusedBanner onPairAgain={() => void useStore.getState().relaunchOnboarding()} />
-          ) : (
-            <ReconnectingBanner state={connection} onRetryNow={() => installedApi().connectionRetryNow?.()} />
-          ))}
-        {banner === 'incompatible' && (
-          <IncompatibleBanner
-            card={card}
-            onDismiss={() => {
-              useStore.getState().setBoxIncompatible(false);
-              card.dismiss();
-            }}
-          />
-        )}
-        <InFlightUpdateBar flows={flows} />
-        {offerShown && <UpdatesBar flows={flows} />}
-
+        <Banners banner={banner} upkeep={upkeep} />
         {(!chatActive || activeDraftId) && !overlaid && (
           <TitleRow
             active={active}
             isDraft={activeDraftId !== null}
-            lineIsDown={lineIsDown}
+            lineIsDown={banner === 'reconnecting'}
             mode={mode}
             setMode={setMode}
           />
@@ -250,50 +178,12 @@ export function Shell() {
             <NoProjects loaded={loaded} draftId={activeDraftId} />
           ) : (
             <>
-              {[...mounts].map(([key, mount]) => {
-                const shown =
-                  !covered &&
-                  mount.tmuxSession === activeProjectName &&
-                  mount.windowIndex === active?.window.index &&
-                  mode !== 'chat' &&
-                  modeIdOf(mode) === mount.modeId;
-                return (
-                  <PanelShell key={key} active={shown}>
-                    <Terminal
-                      sessionKey={key}
-                      cwd={mount.cwd}
-                      launcher={launchers.find(launcher => launcher.id === mount.modeId)?.id}
-                      tmuxTarget={mount.tmuxTarget}
-                      active={shown}
-                    />
-                  </PanelShell>
-                );
-              })}
-
-              {visited.map(sessionId => {
-                const owner = resolveSessionOwner(projects, sessionId);
-                const shown = !covered && sessionId === activeSessionId && mode === 'chat';
-                return (
-                  <PanelShell key={sessionId} active={shown}>
-                    <ExplorerSplit
-                      sessionId={sessionId}
-                      cwd={owner?.cwd ?? ''}
-                      active={shown && owner !== null}
-                    >
-                      <VisitedChat
-                        sessionId={sessionId}
-                        isActive={shown}
-                        mode={mode}
-                        onModeChange={setMode}
-                        availableLaunchers={launchers}
-                        registerModelControl={modelControls.register}
-                        unregisterModelControl={modelControls.unregister}
-                      />
-                    </ExplorerSplit>
-                  </PanelShell>
-                );
-              })}
-
+              <SessionPanels
+                active={active}
+                covered={covered}
+                session={session}
+                modelControls={modelControls}
+              />
               <PanelShell active={ctoOpen}>
                 <CtoPanel
                   state={ctoState}
@@ -349,14 +239,8 @@ export function Shell() {
           onClose={() => setSearchOpen(false)}
         />
       )}
-      <UpgradeGate
-        view={gate.view}
-        onUpgradeBox={flows.askServerUpdate}
-        onRetry={gate.retry}
-        onRollback={gate.rollback}
-      />
-      <UpdateQuestions flows={flows} />
-      <UsageResumeModal open={resumeOpen} onClose={() => setResumeOpen(false)} />
+      <UpkeepDialogs upkeep={upkeep} />
+      {resumeUsed && <UsageResumeModal open={resumeOpen} onClose={() => setResumeOpen(false)} />}
       {news.view && (
         <WhatsNewModal
           key={news.view.entries[0]?.version}

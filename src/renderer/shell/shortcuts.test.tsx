@@ -1,6 +1,6 @@
 import { fireEvent, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { projectWindow } from '../../../test/projects.ts';
+import { projectWindow } from '../../../test/support/projects.ts';
 import { BUILT } from '../foundation/built.ts';
 import {
   loadSession,

@@ -1,28 +1,21 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { LauncherRow } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
 import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/preferences.ts';
+import { useRead } from '../foundation/use-read.ts';
 import { type ActiveWindow, registerMountedTerminal, type TerminalMounts } from './modes.ts';
 
 const NO_LAUNCHERS: LauncherRow[] = [];
 
 /** The agents that the box can start in a terminal now; asked anew for each chat. */
 function useLaunchers(activeSessionId: string | null): LauncherRow[] {
-  const [launchers, setLaunchers] = useState(NO_LAUNCHERS);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each chat asks for itself.
+  const { data, reload } = useRead('launchers', async () => installedApi().launchersList?.());
+  const askedFor = useRef(activeSessionId);
   useEffect(() => {
-    let current = true;
-    const keep = (rows: LauncherRow[] | null) => {
-      if (current) setLaunchers(rows?.length ? rows : NO_LAUNCHERS);
-    };
-    installedApi()
-      .launchersList?.()
-      .then(keep, () => keep(null));
-    return () => {
-      current = false;
-    };
-  }, [activeSessionId]);
-  return launchers;
+    if (askedFor.current !== activeSessionId) void reload();
+    askedFor.current = activeSessionId;
+  }, [activeSessionId, reload]);
+  return Array.isArray(data) && data.length > 0 ? data : NO_LAUNCHERS;
 }
 
 /** How the active window is looked at: as a chat, in a terminal, or in an agent's own terminal. */

@@ -2,9 +2,9 @@ import { useEffect } from 'react';
 import { openFileFromTranscript, setRightPanel } from '../foundation/explorer-layout.ts';
 import {
   EXPLORER_OPEN_EVENT,
-  onPageEvent,
   PREVIEW_PATH_EVENT,
   type SettingsSection,
+  usePageEvent,
 } from '../foundation/page-events.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
 
@@ -22,25 +22,18 @@ export function useShellEvents({
   setRoutinesView,
   setPreviewPath,
 }: ShellEventContext): void {
-  useEffect(() => {
-    const stops = [
-      onPageEvent('brelo-open-settings', detail => openSettings(detail?.section ?? 'general')),
-      onPageEvent('brelo-open-routine', detail => {
-        if (detail?.runId) setRoutinesView({ page: 'open-run', runId: detail.runId });
-        else if (detail?.id) setRoutinesView({ page: 'routine', id: detail.id });
-      }),
-      onPageEvent('brelo-open-review', () => setRightPanel(activeSessionId, 'artifacts')),
-      onPageEvent(EXPLORER_OPEN_EVENT, request => {
-        if (request?.owner?.sessionId && request.abs) openFileFromTranscript(request);
-      }),
-      onPageEvent(PREVIEW_PATH_EVENT, detail => {
-        if (detail?.path) setPreviewPath(detail.path);
-      }),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }, [activeSessionId, openSettings, setRoutinesView, setPreviewPath]);
+  usePageEvent('brelo-open-settings', detail => openSettings(detail?.section ?? 'general'));
+  usePageEvent('brelo-open-routine', detail => {
+    if (detail?.runId) setRoutinesView({ page: 'open-run', runId: detail.runId });
+    else if (detail?.id) setRoutinesView({ page: 'routine', id: detail.id });
+  });
+  usePageEvent('brelo-open-review', () => setRightPanel(activeSessionId, 'artifacts'));
+  usePageEvent(EXPLORER_OPEN_EVENT, request => {
+    if (request?.owner?.sessionId && request.abs) openFileFromTranscript(request);
+  });
+  usePageEvent(PREVIEW_PATH_EVENT, detail => {
+    if (detail?.path) setPreviewPath(detail.path);
+  });
 }
 
 /** A file dropped beside a drop zone would otherwise open in place of the page. */

@@ -7,7 +7,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { keepVisited } from './modes.ts';
-import { ChatPanel } from './screens.tsx';
+import { ChatScreen } from './screens.tsx';
 
 /** Open chats take a new model at once; they register while they are mounted. */
 export function useModelControls() {
@@ -66,7 +66,7 @@ export const VisitedChat = memo(function VisitedChat(props: VisitedChatProps) {
   const seedPrompt = useStore(state => (state.seedPrompt?.sid === sessionId ? state.seedPrompt : undefined));
   const rightPanel = useShownRightPanel(sessionId);
   return (
-    <ChatPanel
+    <ChatScreen
       {...props}
       tmuxSession={owner?.tmuxSession ?? null}
       projectName={owner?.tmuxSession ?? null}

@@ -6,10 +6,13 @@ import { type RefObject, useEffect, useMemo } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { Delivery } from '../../shared/chat.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
-import { CATCH_UP_HELD_FAILED_COPY, CATCH_UP_PILL_DELAY_MS } from '../rules/constants.ts';
 import type { SessionStream } from './session-stream.ts';
 import type { TranscriptState } from './transcript.ts';
 import { useLive } from './use-live.ts';
+
+const CATCH_UP_PILL_DELAY_MS = 200;
+const CATCH_UP_HELD_FAILED_COPY =
+  "Not sent: couldn't load the latest steps. Retry, or press Enter to send anyway.";
 
 /** What is left out comes from the composer. */
 export type Send = (text?: string, attachments?: ComposerAttachment[], delivery?: Delivery) => void;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { transcript } from '../../../test/transcript-notation.ts';
+import { transcript } from '../../../test/support/transcript-notation.ts';
 import type { Message, RunRef } from '../../shared/transcript.ts';
 import { runViewsOf } from '../foundation/run-map.ts';
-import type { LayoutBlock, ToolGroup } from '../rules/layout-blocks.ts';
 import { isRenderableMessage } from '../rules/parts.ts';
 import { type LayoutOptions, layoutTranscript, locateVisibleRow, type TranscriptLayout } from './layout.ts';
+import type { LayoutBlock, ToolGroup } from './layout-blocks.ts';
 import { annotateView } from './view/annotate.ts';
 
 const IDLE: LayoutOptions = { running: false, showThinking: false };

@@ -2,6 +2,7 @@
 import type { Message, Part, RunView } from '../../shared/transcript.ts';
 import { runViewsOf } from '../foundation/run-map.ts';
 import { sameItems } from '../rules/keep-same.ts';
+import { isRenderableMessage, isRunPart, partsOf, visibleAssistantParts } from '../rules/parts.ts';
 import {
   FALLBACK_VIEW,
   type GroupSummary,
@@ -10,8 +11,7 @@ import {
   sameGroup,
   sameView,
   type ToolGroup,
-} from '../rules/layout-blocks.ts';
-import { isRenderableMessage, isRunPart, partsOf, visibleAssistantParts } from '../rules/parts.ts';
+} from './layout-blocks.ts';
 
 export interface TranscriptLayout {
   /** For every message that isn't the user's, perhaps with nothing to draw. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TestBox } from '../../../test/box/box.ts';
 import { bash, type Step } from '../../../test/box/script.ts';
 import type { ChatSession } from '../../../test/box/state.ts';
-import { startPairedPage } from '../../../test/paired-page.ts';
+import { startPairedPage } from '../../../test/support/paired-page.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { closeEvents } from '../box/events.ts';
 import { httpApi } from '../box/http-api.ts';

@@ -1,9 +1,9 @@
 /** How fetched messages, streamed text and the page's own rows become one transcript. */
 import type { PromptAttachment } from '../../shared/chat.ts';
 import type { Message, Part } from '../../shared/transcript.ts';
-import { isOptimisticUserId } from '../rules/entry-motion.ts';
 import { keepSame, sameItems } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
+import { isOptimisticUserId } from './entry-motion.ts';
 
 const places = new WeakMap<Message[], ReadonlyMap<string, number>>();
 

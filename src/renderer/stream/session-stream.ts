@@ -7,20 +7,19 @@ import type { StreamEnvelope } from '../../shared/events.ts';
 import type { RunningSet } from '../../shared/workspace.ts';
 import { openAccountsSettings } from '../foundation/accounts.ts';
 import { boxApi } from '../foundation/api.ts';
-import {
-  bumpAllFileGenerations,
-  bumpFileGeneration,
-  FILE_CHANGING_TOOLS,
-} from '../foundation/file-generation.ts';
 import { ingestRunFrame, type ToolRunsFrame } from '../foundation/run-map.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { TURN_SETTLE_MS } from '../rules/constants.ts';
-import { authProviderSeatId } from '../rules/seats.ts';
-import { isNonEmptyText, isObj, messageOf, recordOf, textIn } from '../rules/values.ts';
+import { messageOf } from '../rules/failures.ts';
+import { authProviderSeatId } from '../rules/seat-providers.ts';
+import { isNonEmptyText, isObj, recordOf, textIn } from '../rules/values.ts';
+import { bumpAllFileGenerations, bumpFileGeneration, FILE_CHANGING_TOOLS } from './file-generation.ts';
 import { createInboxTracker, type InboxTracker } from './inbox.ts';
 import { markFirstToken, markRendered } from './latency.ts';
 import { changeBy, compactionAfter, hydrateQuestion, type LiveFields, noLiveFields } from './live-fields.ts';
 import type { TranscriptState } from './transcript.ts';
+
+/** A turn that ends and at once goes on doesn't flicker to idle in between. */
+const TURN_SETTLE_MS = 400;
 
 /** How long it shows that a compaction is over, and that the box saved context by itself. */
 const COMPACTED_SHOWN_MS = 3000;

@@ -7,15 +7,9 @@ import { createStore } from 'zustand/vanilla';
 import type { MessageQuery } from '../../shared/box-calls.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { forgetRunSession, opencodeMessagesTracked, opencodeMessageTracked } from '../foundation/run-map.ts';
-import {
-  INITIAL_FETCH_RETRY_DELAY_MS,
-  INITIAL_FETCH_TIMEOUT_MS,
-  TRANSCRIPT_TAIL_LIMIT,
-} from '../rules/constants.ts';
-import { type EntryMotionState, markReconciledFromOptimistic } from '../rules/entry-motion.ts';
 import { keepSameByKey } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
-import { collectChildSessionIds } from '../rules/subagents.ts';
+import { type EntryMotionState, markReconciledFromOptimistic } from './entry-motion.ts';
 import {
   type Asked,
   type Fetched,
@@ -26,7 +20,13 @@ import {
   mergeMessage,
   reconcileOptimisticUser,
 } from './merge.ts';
+import { collectChildSessionIds } from './subagents.ts';
 import { fetchTranscriptWithRetry } from './transcript-fetch.ts';
+
+/** A transcript opens with this many of its newest messages. */
+export const TRANSCRIPT_TAIL_LIMIT = 100;
+const INITIAL_FETCH_TIMEOUT_MS = 15_000;
+const INITIAL_FETCH_RETRY_DELAY_MS = 2000;
 
 /** Changes that follow each other this closely cause one fetch, after the last. */
 const QUIET_MS = 300;

@@ -3,6 +3,9 @@ import type { ServerUpdateCheck, ServerUpdateProgress, UpdateTarget } from '../.
 import type { DesktopUpdateCheck } from '../../shared/bridge.ts';
 import { isFiniteNum, isObj, listOf } from '../rules/values.ts';
 
+/** Where the latest desktop app is to be had. */
+export const DESKTOP_DOWNLOAD_URL = 'https://brelo.dev/download';
+
 export const DESKTOP_FIXED = { label: 'Brelo Desktop', disruption: 'app-restart' } as const;
 export const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;
 

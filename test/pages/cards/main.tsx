@@ -1,5 +1,5 @@
-import { GlobalToasts } from '../../../src/renderer/foundation/kit/toasts.tsx';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
+import { GlobalToasts } from '../../../src/renderer/shell/global-toasts.tsx';
 import { connect, draw, query } from '../page.tsx';
 import styles from './cards.module.css';
 import { Notices } from './notices.tsx';

@@ -2,7 +2,7 @@
 import { useEffect, useMemo } from 'react';
 import { ChatCards } from '../../../src/renderer/chat/cards/chat-cards.tsx';
 import { PlanQuestion, QuestionCards } from '../../../src/renderer/chat/cards/tail-cards.tsx';
-import { Sender } from '../../../src/renderer/chat/send.ts';
+import { Sender } from '../../../src/renderer/chat/send/send.ts';
 import { Composer } from '../../../src/renderer/composer/composer.tsx';
 import { useComposerController } from '../../../src/renderer/composer/controller.ts';
 import { useSseBus } from '../../../src/renderer/stream/session-stream.ts';

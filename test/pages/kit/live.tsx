@@ -7,8 +7,8 @@ import { Field } from '../../../src/renderer/foundation/kit/form.tsx';
 import { Card } from '../../../src/renderer/foundation/kit/layout.tsx';
 import { Dropdown, MenuOption } from '../../../src/renderer/foundation/kit/menu.tsx';
 import { PaletteRow, PaletteShell } from '../../../src/renderer/foundation/kit/palette-shell.tsx';
-import { GlobalToasts } from '../../../src/renderer/foundation/kit/toasts.tsx';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
+import { GlobalToasts } from '../../../src/renderer/shell/global-toasts.tsx';
 import styles from './kit.module.css';
 
 const MODELS = ['Opus 4.7', 'Sonnet 5', 'Haiku 5'];

@@ -1,13 +1,13 @@
 import { useMemo } from 'react';
 import { MarkdownBody } from '../../../src/renderer/foundation/markdown/markdown.tsx';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
-import { collectFinishedKeys, deriveBackgroundCards } from '../../../src/renderer/rules/jobs.ts';
 import { layoutTranscript } from '../../../src/renderer/stream/layout.ts';
 import { setGroupExpanded, ToolGroupRow } from '../../../src/renderer/transcript/tools/group.tsx';
 import {
   BackgroundResultCard,
   BackgroundRunCards,
 } from '../../../src/renderer/transcript/tools/job-cards.tsx';
+import { collectFinishedKeys, deriveBackgroundCards } from '../../../src/renderer/transcript/tools/jobs.ts';
 import type { DelegateJob } from '../../../src/shared/box-services.ts';
 import type { Message, Part } from '../../../src/shared/transcript.ts';
 import { draw, query } from '../page.tsx';

@@ -2,7 +2,7 @@
  * Keeps the window on its page, and links where the user's browser is. The host stops whatever gets
  * past this; here it is stopped without a flicker.
  */
-import { externalUrlOrNull, shouldAllowNavigation } from '../../../shared/addresses.ts';
+import { externalUrlOrNull, shouldAllowNavigation } from '../../../shared/links.ts';
 
 /** With Ctrl or Cmd these open windows of the browser, or close ours. */
 const BROWSER_KEYS = ['n', 't', 'w'];

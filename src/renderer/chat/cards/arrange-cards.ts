@@ -1,6 +1,8 @@
 /** Which of the cards above the composer show, and which are folded away. */
 import type { ReactNode } from 'react';
-import { MAX_AMBIENT_EXPANDED } from '../../rules/constants.ts';
+
+/** Of the cards that can wait, only so many stand open. */
+const MAX_AMBIENT_EXPANDED = 2;
 
 export interface StackCard {
   id: string;

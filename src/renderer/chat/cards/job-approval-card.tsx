@@ -6,7 +6,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
-import { copyTools } from '../../rules/approvals.ts';
+import { copyTools } from './approvals.ts';
 import { ASKS } from './card-area.tsx';
 import styles from './job-cards.module.css';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../../test/fake-api.ts';
+import { installFake } from '../../../../test/support/fake-api.ts';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { JobApprovals } from './job-approvals.ts';

@@ -7,14 +7,14 @@ import { createStore } from 'zustand/vanilla';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { isNonEmptyText } from '../../rules/values.ts';
 import {
   APPROVAL_FEEDBACK_COPY,
   type ApprovalDecision,
   type ApprovalOutcome,
   classifyApprovalReply,
   copyTools,
-} from '../../rules/approvals.ts';
-import { isNonEmptyText } from '../../rules/values.ts';
+} from './approvals.ts';
 
 const POLL_MS = 3000;
 

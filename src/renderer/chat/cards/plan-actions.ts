@@ -3,10 +3,10 @@ import { createStore } from 'zustand/vanilla';
 import type { ModelSelection, PromptOptions, QuestionRequest } from '../../../shared/chat.ts';
 import type { ModelRef } from '../../../shared/config.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { failureText } from '../../rules/connection.ts';
-import { mintMessageId } from '../../rules/pending.ts';
-import type { ChatParts, Drafts } from '../drafts.ts';
-import { arrivalOf } from '../prompt.ts';
+import { failureText } from '../../rules/failures.ts';
+import type { ChatParts, Drafts } from '../send/drafts.ts';
+import { mintMessageId } from '../send/pending-rules.ts';
+import { arrivalOf } from '../send/prompt.ts';
 import { makeQuestionReplyHandler } from './replies.ts';
 
 export type PlanAction = 'build' | 'feedback' | 'delegate';

@@ -6,11 +6,11 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Choice, Field } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
-import { buildQuestionAnswers, canSubmitQuestion, parseRecommended } from '../../rules/questions.ts';
 import { listOf } from '../../rules/values.ts';
 import { useAnswerDraft } from './answer-drafts.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './question-card.module.css';
+import { buildQuestionAnswers, canSubmitQuestion, parseRecommended } from './questions.ts';
 
 interface QuestionCardProps {
   request: QuestionRequest;

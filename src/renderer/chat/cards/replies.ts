@@ -5,7 +5,7 @@
 import type { PermissionRequest, QuestionRequest } from '../../../shared/chat.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { failureText, isUnanswered } from '../../rules/connection.ts';
+import { failureText, isUnanswered } from '../../rules/failures.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { forgetAnswer } from './answer-drafts.ts';
 

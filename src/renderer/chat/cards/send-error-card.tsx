@@ -6,7 +6,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { MOTION_BASE } from '../../foundation/kit/motion.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { useLive } from '../../stream/use-live.ts';
-import type { Sender } from '../send.ts';
+import type { Sender } from '../send/send.ts';
 import styles from './send-error-card.module.css';
 
 interface SendErrorCardProps {

@@ -1,14 +1,14 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { chatParts } from '../../../../test/chat-parts.ts';
-import { installFake } from '../../../../test/fake-api.ts';
+import { chatParts } from '../../../../test/support/chat-parts.ts';
+import { installFake } from '../../../../test/support/fake-api.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { DelegateJob } from '../../../shared/box-services.ts';
 import type { PlanProposal, QuestionPrompt, QuestionRequest } from '../../../shared/chat.ts';
 import { delegateModelKey } from '../../foundation/preferences.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { Drafts } from '../drafts.ts';
+import { Drafts } from '../send/drafts.ts';
 import { PlanQuestion, QuestionCards } from './tail-cards.tsx';
 
 const offline = () => Promise.reject(new TypeError('Failed to fetch'));

@@ -10,7 +10,7 @@ import { readSavedDelegateModel, writeSavedDelegateModel } from '../../foundatio
 import { useStore } from '../../foundation/store/store.ts';
 import { useModelsPicker } from '../../models/picker-view.ts';
 import { useLive } from '../../stream/use-live.ts';
-import type { ChatParts, Drafts } from '../drafts.ts';
+import type { ChatParts, Drafts } from '../send/drafts.ts';
 import { CardArea } from './card-area.tsx';
 import { PlanActions } from './plan-actions.ts';
 import { DELEGATE_CAP, PlanCard } from './plan-card.tsx';

@@ -1,4 +1,4 @@
-import { messageOf } from '../../rules/values.ts';
+import { messageOf } from '../../rules/failures.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { refreshModelCatalog } from '../model-catalog.ts';
 import { mirrorOf } from './config-mirror.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { projectWindow } from '../../../../test/projects.ts';
+import { projectWindow } from '../../../../test/support/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import type { Project } from '../../../shared/workspace.ts';

@@ -1,7 +1,6 @@
 /** Turns the user's theme preference into the light or dark page, and tells views that draw with colours of their own. */
-import { useSyncExternalStore } from 'react';
+import { create } from 'zustand';
 import type { ThemePreference } from '../../../shared/config.ts';
-import { createChange } from '../change.ts';
 
 type ResolvedTheme = 'light' | 'dark';
 
@@ -11,8 +10,6 @@ const THEME_META: Record<ResolvedTheme, string> = { light: '#FAF9F7', dark: '#0B
 const DARK_MQ = '(prefers-color-scheme: dark)';
 const hasDOM = typeof document !== 'undefined';
 
-let current: ResolvedTheme | undefined;
-const { subscribe, notify } = createChange();
 let stopFollowing: (() => void) | undefined;
 
 const darkQuery = (): MediaQueryList | undefined => globalThis.matchMedia?.(DARK_MQ);
@@ -29,19 +26,15 @@ function readInitial(): ResolvedTheme {
   return marked === 'light' || marked === 'dark' ? marked : systemTheme();
 }
 
-function getCurrent(): ResolvedTheme {
-  current ??= readInitial();
-  return current;
-}
+const useTheme = create<ResolvedTheme>(readInitial);
 
 function commit(theme: ResolvedTheme): void {
-  if (theme === getCurrent()) return;
-  current = theme;
+  if (theme === useTheme.getState()) return;
   if (hasDOM) {
     document.documentElement.dataset.theme = theme;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', THEME_META[theme]);
   }
-  notify();
+  useTheme.setState(theme, true);
 }
 
 export function applyTheme(preference: ThemePreference = 'system'): void {
@@ -56,4 +49,4 @@ export function applyTheme(preference: ThemePreference = 'system'): void {
   commit(resolve(preference));
 }
 
-export const useResolvedTheme = (): ResolvedTheme => useSyncExternalStore(subscribe, getCurrent);
+export const useResolvedTheme = (): ResolvedTheme => useTheme();

@@ -3,8 +3,8 @@ import { refreshAccounts, refreshSessionSeat, refreshUsage } from '../../foundat
 import { useStore } from '../../foundation/store/store.ts';
 import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 
-export function useAccountsFeed(generation: number): void {
-  useSubscriptions(generation, api => {
+export function useAccountsFeed(): void {
+  useSubscriptions(api => {
     const readStopped = async () => {
       const list = await api.usageStoppedList?.().catch(() => null);
       if (list) useStore.getState().setUsageStopped(list);

@@ -6,7 +6,6 @@ import { workday } from '../../../../test/box/fixtures.ts';
 import { installHttpTransport } from '../../box/pairing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { useApiGeneration } from '../api-generation.ts';
 import { type FeedContext, useFeeds } from './feeds.ts';
 
 const store = () => useStore.getState();
@@ -32,7 +31,6 @@ const rollups = () =>
 test('the store fills from a box, follows it, and is right again after a drop', async () => {
   const { unmount } = renderHook(() =>
     useFeeds({
-      apiGeneration: useApiGeneration(),
       activeSessionId: null,
       card: { clientVersion: null, serverVersion: null } as FeedContext['card'],
       openResumeModal: () => {},

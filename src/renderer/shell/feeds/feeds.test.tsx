@@ -1,14 +1,13 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { boxVersion, fakeApi } from '../../../../test/fake-api.ts';
-import { projectWindow } from '../../../../test/projects.ts';
+import { boxVersion, fakeApi } from '../../../../test/support/fake-api.ts';
+import { projectWindow } from '../../../../test/support/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Project, WindowStatusRollup } from '../../../shared/workspace.ts';
 import { setWindowApi } from '../../foundation/api.ts';
 import { memoryStorage, replacePageStorage } from '../../foundation/page-storage.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { readSessionAuto, sessionBoxSelection, writeSessionAuto } from '../../models/session-choice.ts';
-import { useApiGeneration } from '../api-generation.ts';
 import { type FeedContext, useFeeds } from './feeds.ts';
 
 const store = () => useStore.getState();
@@ -34,7 +33,6 @@ const card = { clientVersion: '1.5.0', serverVersion: '1.4.0' } as FeedContext['
 const mount = () =>
   renderHook(() =>
     useFeeds({
-      apiGeneration: useApiGeneration(),
       activeSessionId: null,
       card,
       openResumeModal: () => {},

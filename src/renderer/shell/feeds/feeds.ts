@@ -1,4 +1,5 @@
 /** Keeps the store fed with what the box and the host tell: subscriptions, first reads and polls. */
+
 import { useEffectEvent, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { ModelRef } from '../../../shared/config.ts';
@@ -6,19 +7,20 @@ import { BUILT } from '../../foundation/built.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { setSessionChoice } from '../../models/session-choice.ts';
-import { useUsageAlerts } from '../../seats/use-usage-alerts.tsx';
+import { useUsageAlerts } from '../../seats/usage/use-usage-alerts.tsx';
+import type { CompatibilityCard } from '../../updates/compatibility.ts';
 import { dispatchAppControl } from '../app-control.ts';
-import type { CompatibilityCard } from '../upgrade/compatibility.ts';
 import { useAccountsFeed } from './accounts.ts';
 import { useJobsFeed } from './jobs.ts';
 import { useMediaFeed } from './media.ts';
 import { useModelsFeed } from './models.ts';
+import { usePairLinksFeed } from './pair-links.ts';
+import { useScreenshotsFeed } from './screenshots.ts';
 import { useStatusFeed } from './status.ts';
 import { useSyncFeed } from './sync.ts';
 import { useUpdatesFeed } from './updates.ts';
 
 export interface FeedContext {
-  apiGeneration: number;
   activeSessionId: string | null;
   card: CompatibilityCard;
   openResumeModal: () => void;
@@ -27,39 +29,39 @@ export interface FeedContext {
 }
 
 export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
-  const { apiGeneration, activeSessionId, openResumeModal } = context;
+  const { activeSessionId, openResumeModal } = context;
   const [ctoState, setCtoState] = useState<CtoState | null>(null);
   const switchModel = useEffectEvent(({ sessionId, ...model }: ModelRef & { sessionId: string }) => {
     if (!context.applyModel(sessionId, model)) setSessionChoice(sessionId, { kind: 'model', model });
   });
 
   // Ahead of the others, which ask for what the box can do.
-  useUpdatesFeed(apiGeneration, context.card);
-  useSyncFeed(apiGeneration);
-  useStatusFeed(apiGeneration);
-  useJobsFeed(apiGeneration);
-  useAccountsFeed(apiGeneration);
-  useUsageAlerts(apiGeneration, {
+  useUpdatesFeed(context.card);
+  useSyncFeed();
+  useStatusFeed();
+  useJobsFeed();
+  useAccountsFeed();
+  useUsageAlerts({
     activeSessionId,
     openResumeModal: BUILT.usageResume ? openResumeModal : undefined,
   });
-  useMediaFeed(apiGeneration);
-  useModelsFeed(apiGeneration);
-  useSubscriptions(apiGeneration, api => {
-    return [
-      readOnConnect(api, () => void api.ctoStateGet?.().then(setCtoState, () => {})),
-      api.onCtoState?.(setCtoState),
-      api.onAppControl?.(payload =>
-        dispatchAppControl(payload, {
-          switchModel: target => switchModel(target),
-          renameSession: () =>
-            void useStore
-              .getState()
-              .refresh()
-              .catch(() => {}),
-        }),
-      ),
-    ];
-  });
+  useMediaFeed();
+  useModelsFeed();
+  usePairLinksFeed();
+  useScreenshotsFeed();
+  useSubscriptions(api => [
+    readOnConnect(api, () => void api.ctoStateGet?.().then(setCtoState, () => {})),
+    api.onCtoState?.(setCtoState),
+    api.onAppControl?.(payload =>
+      dispatchAppControl(payload, {
+        switchModel: target => switchModel(target),
+        renameSession: () =>
+          void useStore
+            .getState()
+            .refresh()
+            .catch(() => {}),
+      }),
+    ),
+  ]);
   return { ctoState };
 }

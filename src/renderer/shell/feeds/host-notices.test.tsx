@@ -1,13 +1,15 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { installFake } from '../../../../test/fake-api.ts';
-import { projectWindow } from '../../../../test/projects.ts';
+import { installFake } from '../../../../test/support/fake-api.ts';
+import { projectWindow } from '../../../../test/support/projects.ts';
 import type { DesktopNotifyPayload } from '../../../shared/box-services.ts';
 import type { BreloPreload, ScreenshotEvent } from '../../../shared/bridge.ts';
 import { saveClientToken } from '../../foundation/credentials.ts';
 import { memoryStorage, replacePageStorage } from '../../foundation/page-storage.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { useHostNotices } from './host-notices.ts';
+import { useNotifications } from './notifications.ts';
+import { usePairLinksFeed } from './pair-links.ts';
+import { useScreenshotsFeed } from './screenshots.ts';
 
 const TOKEN = 'a'.repeat(32);
 const LINK = `brelo-dev://pair?box=${'b'.repeat(32)}&code=123456`;
@@ -44,7 +46,11 @@ function mount(bridge: Partial<BreloPreload> = {}) {
     ...bridge,
   });
   const { emit } = installFake();
-  renderHook(() => useHostNotices({ activeSessionId: 'seen', setRoutinesView }));
+  renderHook(() => {
+    useNotifications({ activeSessionId: 'seen', setRoutinesView });
+    usePairLinksFeed();
+    useScreenshotsFeed();
+  });
   return {
     notify: (notice: Partial<DesktopNotifyPayload>) => emit('onDesktopNotify', notice),
     openLink: (url: string) => link(url),

@@ -2,17 +2,16 @@
 import { useRef } from 'react';
 import { useStore } from '../../foundation/store/store.ts';
 import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
-import { isUnknownChannelError } from '../../rules/connection.ts';
+import { isUnknownChannelError } from '../../rules/failures.ts';
 import { sharedRead } from '../../rules/shared-read.ts';
-import { messageOf } from '../../rules/values.ts';
 
 const JOBS_POLL_MS = 30_000;
 
-export function useJobsFeed(generation: number): void {
+export function useJobsFeed(): void {
   /** Said once; a user who has closed the notice is not told again. */
   const toldTooOld = useRef(false);
 
-  useSubscriptions(generation, api => {
+  useSubscriptions(api => {
     const { delegateList, onDelegateUpdated } = api;
     if (!delegateList) return [];
     const read = async () => {
@@ -20,7 +19,7 @@ export function useJobsFeed(generation: number): void {
         const jobs = await delegateList();
         if (Array.isArray(jobs)) useStore.getState().setJobs(jobs);
       } catch (error) {
-        if (toldTooOld.current || !isUnknownChannelError(messageOf(error))) return;
+        if (toldTooOld.current || !isUnknownChannelError(error)) return;
         toldTooOld.current = true;
         useStore.getState().setBoxIncompatible(true);
       }

@@ -26,8 +26,8 @@ function applyWidgetFrame(frame: Frame): void {
   dispatchWidget(frame, { show: fold, fail: fold });
 }
 
-export function useMediaFeed(generation: number): void {
-  useSubscriptions(generation, api => [
+export function useMediaFeed(): void {
+  useSubscriptions(api => [
     api.onMedia?.(applyMediaFrame),
     api.onWidget?.(applyWidgetFrame),
     api.onAgentFileReady?.(file => useStore.getState().setAgentFileToast(file)),

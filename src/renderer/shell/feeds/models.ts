@@ -4,8 +4,8 @@ import { onLineBack, readOnConnect, useSubscriptions } from '../../foundation/su
 import { refreshModelsPicker } from '../../models/picker-view.ts';
 import { refreshSessionChoices } from '../../models/session-choice.ts';
 
-export function useModelsFeed(generation: number): void {
-  useSubscriptions(generation, api => {
+export function useModelsFeed(): void {
+  useSubscriptions(api => {
     const readModels = () => {
       refreshModelCatalog();
       void refreshModelsPicker();

@@ -1,13 +1,15 @@
 /** Who works, who waits and who is done: what the sidebar tells of every session. */
+
 import { useEffect, useEffectEvent } from 'react';
 import type { RunningSet } from '../../../shared/workspace.ts';
-import { installedApi } from '../../foundation/api.ts';
+import { installedApi, useApiGeneration } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { createSidebarFrameHandler } from '../../foundation/store/status.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
+import { messageOf } from '../../rules/failures.ts';
 import { sessionOwners } from '../../rules/session-owner.ts';
-import { isNonEmptyText, messageOf } from '../../rules/values.ts';
+import { isNonEmptyText } from '../../rules/values.ts';
 
 /** What the line's drop kept from the page stands in the answer; what a live frame told since is newer than it. */
 async function readWindowStatus(): Promise<void> {
@@ -43,7 +45,8 @@ function applyRunningSet({ sessions }: RunningSet): void {
   void replayChatAttention(new Set([...waited, ...running.filter(sessionId => owners.has(sessionId))]));
 }
 
-export function useStatusFeed(generation: number): void {
+export function useStatusFeed(): void {
+  const generation = useApiGeneration();
   const hasRollups = useBoxCapability('sessions-window-status-1') === true;
   const readRollups = useEffectEvent(() => {
     if (hasRollups) void readWindowStatus();
@@ -52,7 +55,7 @@ export function useStatusFeed(generation: number): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each API object is read for itself.
   useEffect(() => readRollups(), [generation, hasRollups]);
 
-  useSubscriptions(generation, api => [
+  useSubscriptions(api => [
     api.onStatusEvent?.(batch => useStore.getState().applyStatusBatch(batch)),
     api.onStreamEvent?.(createSidebarFrameHandler(useStore.getState())),
     api.onRunningSet?.(set => {

@@ -5,7 +5,7 @@ import { getBreloPreload } from '../../foundation/bridge.ts';
 import { canReachBox } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
-import { isAuthError } from '../../rules/connection.ts';
+import { isAuthError } from '../../rules/failures.ts';
 import { sessionOwners } from '../../rules/session-owner.ts';
 import { sharedRead } from '../../rules/shared-read.ts';
 
@@ -43,14 +43,14 @@ function refreshUntilAnswered(): Stop {
 }
 
 /** Two calls for each session, so it never runs beside itself, nor while there is nobody to answer. */
-function useBackgroundSync(generation: number): void {
+function useBackgroundSync(): void {
   const projects = useStore(state => state.projects);
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
   const isReachable = useStore(canReachBox);
   const synced = useRef('');
   const [{ refresh }] = useState(() => sharedRead(() => useStore.getState().runBackgroundSync()));
   // A box that upgrades refuses every call, and its line starts anew afterwards.
-  useSubscriptions(generation, api => [
+  useSubscriptions(api => [
     api.onBoxUpgrading?.(() => {
       synced.current = '';
     }),
@@ -67,10 +67,10 @@ function useBackgroundSync(generation: number): void {
   }, [isReachable, sessions, refresh]);
 }
 
-export function useSyncFeed(generation: number): void {
+export function useSyncFeed(): void {
   useEffect(refreshUntilAnswered, []);
-  useBackgroundSync(generation);
-  useSubscriptions(generation, api => [
+  useBackgroundSync();
+  useSubscriptions(api => [
     api.onSyncDelta?.(payload => {
       const store = useStore.getState();
       if ('resync' in payload) store.refresh().catch(() => {});

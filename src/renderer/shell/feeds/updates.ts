@@ -1,19 +1,22 @@
 /** Updates of the app and the box, and what the box can do as it is now. */
+
 import { useEffect, useEffectEvent } from 'react';
+import { useApiGeneration } from '../../foundation/api.ts';
 import { refreshBoxCapabilities, resetBoxCapabilities } from '../../foundation/capabilities.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isFiniteNum } from '../../rules/values.ts';
+import type { CompatibilityCard } from '../../updates/compatibility.ts';
 import { refreshUpdateTargets } from '../../updates/refresh.ts';
-import type { CompatibilityCard } from '../upgrade/compatibility.ts';
 
 const clampPercent = (percent: unknown): number | null =>
   isFiniteNum(percent) ? Math.min(100, Math.max(0, percent)) : null;
 
-export function useUpdatesFeed(
-  generation: number,
-  { clientVersion, serverVersion }: Pick<CompatibilityCard, 'clientVersion' | 'serverVersion'>,
-): void {
+export function useUpdatesFeed({
+  clientVersion,
+  serverVersion,
+}: Pick<CompatibilityCard, 'clientVersion' | 'serverVersion'>): void {
+  const generation = useApiGeneration();
   const connected = useStore(({ connectionState }) => connectionState.state === 'connected');
   const lookForUpdates = useEffectEvent(() => void refreshUpdateTargets({ clientVersion, serverVersion }));
 
@@ -27,15 +30,11 @@ export function useUpdatesFeed(
     void refreshBoxCapabilities();
   }, [connected, generation]);
 
-  useSubscriptions(generation, api => [
-    api.onServerUpdateProgress?.(progress => useStore.getState().setServerUpdateProgress(progress)),
-  ]);
-
-  // The host tells these, whatever API object follows.
-  useSubscriptions(0, api => {
+  useSubscriptions(api => {
     const { setUpdatePrompt, setDesktopDownloadPercent, setUpdateError, setServerUpdatePrompt } =
       useStore.getState();
     return [
+      api.onServerUpdateProgress?.(progress => useStore.getState().setServerUpdateProgress(progress)),
       api.onAutoUpdateDownloaded?.(({ version, releaseName }) => setUpdatePrompt({ version, releaseName })),
       api.onAutoUpdateProgress?.(({ percent }) => setDesktopDownloadPercent(clampPercent(percent))),
       api.onAutoUpdateError?.(setUpdateError),

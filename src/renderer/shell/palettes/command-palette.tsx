@@ -3,9 +3,9 @@ import { type Ref, useEffect, useImperativeHandle, useMemo, useState } from 'rea
 import { BUILT } from '../../foundation/built.ts';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { useStore } from '../../foundation/store/store.ts';
-import { InboxPalette } from '../../header/inbox-palette.tsx';
 import { flatSessions, type SessionPlace, windowPinId } from '../../rules/rail.ts';
-import { fuzzySessionScore } from '../rail/rail-groups.ts';
+import { InboxPalette } from '../screens.tsx';
+import { fuzzySessionScore } from '../sidebar/rail-groups.ts';
 import styles from './command-palette.module.css';
 
 /** The best match first; without a query, the session that was shown last. */

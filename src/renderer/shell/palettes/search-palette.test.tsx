@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../../test/fake-api.ts';
+import { installFake } from '../../../../test/support/fake-api.ts';
 import type { SearchReply } from '../../../shared/chat.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { onPageEvent } from '../../foundation/page-events.ts';

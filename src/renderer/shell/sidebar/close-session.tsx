@@ -1,4 +1,5 @@
 /** Closing a session's window or a whole project: the box says what that will do, and the user confirms. */
+
 import { useCallback, useEffect, useState } from 'react';
 import type { BoxReply, CloseRequest, DirtyWorktreeQuestion } from '../../../shared/box-calls.ts';
 import { DirtyWorktreeDialog } from '../../chat/dirty-worktree.tsx';
@@ -7,11 +8,11 @@ import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
 import { useStore } from '../../foundation/store/store.ts';
-import { isUnknownChannelError } from '../../rules/connection.ts';
+import { useRead } from '../../foundation/use-read.ts';
+import { isUnknownChannelError } from '../../rules/failures.ts';
 import { resolvePin, windowPinId } from '../../rules/rail.ts';
-import { messageOf } from '../../rules/values.ts';
-import type { RailPlace } from '../rail/rows.tsx';
 import { showError, showInfo } from './notices.ts';
+import type { RailPlace } from './rows.tsx';
 
 interface Closing extends RailPlace, Pick<CloseRequest, 'expect'> {
   /** The box has found work that was never committed, and asks what becomes of it. */
@@ -27,7 +28,7 @@ const CHECKING: ClosePreview = {
 };
 
 const showCloseError = (error: unknown): void =>
-  isUnknownChannelError(messageOf(error)) ? showInfo(UPDATE_BOX_NOTE_TEXT) : showError(error);
+  isUnknownChannelError(error) ? showInfo(UPDATE_BOX_NOTE_TEXT) : showError(error);
 
 /** What the page believes the window holds: the box closes nothing else that has taken its place. */
 function expectationOf({ project, windowIndex }: RailPlace): Closing['expect'] {
@@ -99,27 +100,13 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
 
 /** The box's words for what closing will do, or null while it hasn't told. */
 function useClosePreview(closing: Closing | null, setClosing: (closing: null) => void): ClosePreview | null {
-  const [preview, setPreview] = useState<ClosePreview | null>(null);
-  const { project, windowIndex } = closing ?? {};
-
+  const { data, error } = useRead(closing && `${closing.project}:${closing.windowIndex}`, () =>
+    boxApi().sessionsClosePreview({ project: closing!.project, windowIndex: closing!.windowIndex }),
+  );
   useEffect(() => {
-    if (project === undefined) return;
-    let current = true;
-    const ask = async () => {
-      try {
-        const reply = await boxApi().sessionsClosePreview({ project, windowIndex });
-        if (current) setPreview(reply);
-      } catch (error) {
-        if (!current) return;
-        setClosing(null);
-        showCloseError(error);
-      }
-    };
-    void ask();
-    return () => {
-      current = false;
-      setPreview(null);
-    };
-  }, [project, windowIndex, setClosing]);
-  return preview;
+    if (error === null) return;
+    setClosing(null);
+    showCloseError(error);
+  }, [error, setClosing]);
+  return data;
 }

@@ -1,12 +1,12 @@
 /** The fixed entries above the projects. */
 import { CalendarClock } from 'lucide-react';
 import type { CtoState } from '../../../shared/box-services.ts';
+import { badgeLabel, dotTone } from '../../cto/cto.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
-import { badgeLabel, dotTone } from '../../rules/cto.ts';
 import { countOf } from '../../rules/format.ts';
-import { RailButton } from '../rail/rows.tsx';
+import { RailButton } from './rows.tsx';
 import styles from './sidebar.module.css';
 
 interface CountProps {

@@ -1,5 +1,5 @@
 import { useStore } from '../../foundation/store/store.ts';
-import { messageOf } from '../../rules/values.ts';
+import { messageOf } from '../../rules/failures.ts';
 
 export const showInfo = (message: string): void =>
   useStore.getState().pushAppToast({ tone: 'info', message });

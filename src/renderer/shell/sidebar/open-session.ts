@@ -4,8 +4,8 @@ import type { Project, RailNode } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { OPEN_SESSION_FAILED, resolvePin, windowPinId } from '../../rules/rail.ts';
-import { virtualNavKey } from '../rail/rail-groups.ts';
 import { showError } from './notices.ts';
+import { virtualNavKey } from './rail-groups.ts';
 
 /** The box is told of a choice within the active project only. */
 export function activateWindow(project: string, windowIndex: number): void {

@@ -6,7 +6,7 @@ import { MOD_KEY } from '../../foundation/platform.ts';
 import type { SessionDraft } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { windowPinId } from '../../rules/rail.ts';
-import { nodeNavKey } from '../rail/rail-groups.ts';
+import { nodeNavKey } from './rail-groups.ts';
 import {
   DraftRow,
   GroupHeader,
@@ -16,11 +16,11 @@ import {
   type RailPlace,
   VirtualRow,
   WindowRow,
-} from '../rail/rows.tsx';
-import type { Renaming } from '../rail/session-row.tsx';
-import { useRailGlide } from '../rail/use-rail-glide.tsx';
+} from './rows.tsx';
+import type { Renaming } from './session-row.tsx';
 import styles from './sidebar.module.css';
 import type { Rail } from './use-rail.ts';
+import { useRailGlide } from './use-rail-glide.tsx';
 import { useRailKeys } from './use-rail-keys.ts';
 
 interface RailTreeProps {

@@ -2,9 +2,9 @@
 import { useCallback, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import type { RailPlace } from '../rail/rows.tsx';
-import type { Renaming } from '../rail/session-row.tsx';
 import { showError } from './notices.ts';
+import type { RailPlace } from './rows.tsx';
+import type { Renaming } from './session-row.tsx';
 
 async function renameProject(oldName: string, newName: string): Promise<void> {
   const { activeProjectName, activeWindowByProject, navSeq } = useStore.getState();

@@ -2,8 +2,8 @@ import { act, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { boxVersion, installFake } from '../../../../test/fake-api.ts';
-import { projectWindow } from '../../../../test/projects.ts';
+import { boxVersion, installFake } from '../../../../test/support/fake-api.ts';
+import { projectWindow } from '../../../../test/support/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { installedApi } from '../../foundation/api.ts';
@@ -12,7 +12,7 @@ import { memoryStorage, replacePageStorage } from '../../foundation/page-storage
 import { useStore } from '../../foundation/store/store.ts';
 import { Sidebar, type SidebarHandle } from './sidebar.tsx';
 
-vi.mock('../../header/inbox-palette.tsx', () => ({ InboxPalette: () => 'The inbox.' }));
+vi.mock('../../header/review/inbox-palette.tsx', () => ({ InboxPalette: () => 'The inbox.' }));
 
 const store = () => useStore.getState();
 const toasts = () => store().appToasts.map(({ tone, message }) => `${tone}: ${message}`);

@@ -1,7 +1,7 @@
 /** The keyboard in the rail: one row has the focus key, and the document's focus goes with it. */
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
-import type { RailActions } from '../rail/rows.tsx';
 import { showInfo } from './notices.ts';
+import type { RailActions } from './rows.tsx';
 import type { Rail } from './use-rail.ts';
 
 const NOTHING_TO_CLOSE = "This session isn't open in a window, so there is nothing to close. Open it first.";

@@ -11,7 +11,7 @@ import {
   projectForNavKey,
   type RailModel,
   resolvePinnedRows,
-} from '../rail/rail-groups.ts';
+} from './rail-groups.ts';
 
 /** A project's header has neither a window nor a node. */
 interface FocusedRow {

@@ -17,7 +17,7 @@ const tell = (releases: string) =>
 
 const stored = () => Object.keys((readJson('brelo:whats-new:box') as { versions: object }).versions);
 
-const IDLE = { connected: true, apiGeneration: 0, gateVisible: false, blocked: false };
+const IDLE = { connected: true, gateVisible: false, blocked: false };
 
 async function open(inputs: Partial<typeof IDLE> = {}) {
   const hook = renderHook(useWhatsNew, { initialProps: { ...IDLE, ...inputs } });
@@ -88,9 +88,9 @@ test('another box’s answer that comes late is dropped', async () => {
         answer = () => resolve({ serverId: 'box', entries: parse('1.1 1.0') });
       }),
   });
-  const { hook, shown } = await open();
+  const { shown } = await open();
   const late = answer;
-  hook.rerender({ ...IDLE, apiGeneration: 1 });
+  act(() => setWindowApi({}));
   await act(async () => late());
   expect(shown()).toBeNull();
 });

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ChangelogEntry } from '../../../shared/box-services.ts';
-import { installedApi } from '../../foundation/api.ts';
+import { installedApi, useApiGeneration } from '../../foundation/api.ts';
 import { isNonEmptyText, isObj, recordOf } from '../../rules/values.ts';
 import { acknowledge, decideWhatsNew, previousVersion, readStored, writeStored } from './acknowledged.ts';
 
@@ -39,16 +39,15 @@ function findNews(serverId: string, told: ChangelogEntry[]): News | null {
 /** Shows once what has changed after the box was updated. */
 export function useWhatsNew({
   connected,
-  apiGeneration,
   gateVisible,
   blocked,
 }: {
   connected: boolean;
-  apiGeneration: number;
   gateVisible: boolean;
   /** Something else lies over the window; the news wait. */
   blocked: boolean;
 }): WhatsNew {
+  const apiGeneration = useApiGeneration();
   const [news, setNews] = useState<News | null>(null);
   const [asked, setAsked] = useState<ChangelogEntry | null>(null);
   /** Only the answer to the last question counts. */

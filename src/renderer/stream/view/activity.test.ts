@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { transcript } from '../../../../test/transcript-notation.ts';
+import { transcript } from '../../../../test/support/transcript-notation.ts';
 import type { PatchPart, ToolPart } from '../../../shared/transcript.ts';
 import { activityView, describeTool, type RunPart, summarizeParts } from './activity.ts';
 

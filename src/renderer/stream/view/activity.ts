@@ -7,8 +7,8 @@ import type {
   ToolPart,
   ToolState,
 } from '../../../shared/transcript.ts';
-import type { GroupSummary } from '../../rules/layout-blocks.ts';
 import { listOf, recordOf } from '../../rules/values.ts';
+import type { GroupSummary } from '../layout-blocks.ts';
 
 /** What runs are made of. */
 export type RunPart = ToolPart | PatchPart;

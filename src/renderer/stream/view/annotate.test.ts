@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { transcript } from '../../../../test/transcript-notation.ts';
+import { transcript } from '../../../../test/support/transcript-notation.ts';
 import type { Message, MessageInfo, Part } from '../../../shared/transcript.ts';
 import { annotateView, computeTurns, truncationOf } from './annotate.ts';
 

@@ -10,8 +10,8 @@ import type {
   TurnView,
 } from '../../../shared/transcript.ts';
 import { isBackgroundResultPart, partsOf } from '../../rules/parts.ts';
-import { tokensSpent } from '../../rules/turns.ts';
 import { isFiniteNum } from '../../rules/values.ts';
+import { tokensSpent } from '../turns.ts';
 import { canonicalMediaEntries, withFileViews } from './media.ts';
 import { type RunLedger, type RunViewOptions, withRunViews } from './runs.ts';
 import { classifyFinish, describeTruncation } from './truncation.ts';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { transcript } from '../../../../test/transcript-notation.ts';
+import { transcript } from '../../../../test/support/transcript-notation.ts';
 import type { Message, RunView } from '../../../shared/transcript.ts';
 import type { RunPart } from './activity.ts';
 import { createRunWalker, withRunViews } from './runs.ts';

@@ -4,14 +4,14 @@ import { memo } from 'react';
 import type { TodoItem } from '../../../shared/transcript.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
+import { Linkified } from '../text/links.tsx';
+import styles from './active-todos.module.css';
 import {
   formatHiddenTodosSummary,
   selectVisibleTodos,
   summarizeTodoProgress,
   todoStatusOf,
-} from '../../rules/todos.ts';
-import { Linkified } from '../text/links.tsx';
-import styles from './active-todos.module.css';
+} from './todos.ts';
 
 export const TodoMark = ({ status }: { status: ReturnType<typeof todoStatusOf> }) => (
   <i className={styles.mark} data-status={status} aria-hidden="true">

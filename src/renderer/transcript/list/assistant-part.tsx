@@ -1,5 +1,5 @@
 import { motion } from 'motion/react';
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, use } from 'react';
 import type { Part } from '../../../shared/transcript.ts';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
 import { strOrNull } from '../../rules/values.ts';
@@ -10,6 +10,7 @@ import { PatchCard, ToolCall } from '../tools/tool-call.tsx';
 import { ToolCard } from '../tools/tool-card.tsx';
 import { useArrival } from './arrival.ts';
 import styles from './assistant-part.module.css';
+import { GuestsContext } from './guests.ts';
 
 const BREAKS = '\r\n';
 
@@ -78,7 +79,9 @@ export const AssistantPart = memo(function AssistantPart({
   defaultExpanded,
 }: AssistantPartProps) {
   const arrives = useArrival(part.id, entering);
-  const view = renderAssistantPart(part, showThinking, defaultExpanded);
+  const { toolCard } = use(GuestsContext);
+  const guest = part.type === 'tool' ? toolCard?.(part) : undefined;
+  const view = guest === undefined ? renderAssistantPart(part, showThinking, defaultExpanded) : guest;
   if (!view) return null;
   return arrives ? <motion.div {...MESSAGE_IN_ENTER}>{view}</motion.div> : <div>{view}</div>;
 });

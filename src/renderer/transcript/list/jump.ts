@@ -1,6 +1,6 @@
 /** Brings one message before the reader's eyes: a search hit, or what an artifact came from. */
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { type MessageJump, onPageEvent } from '../../foundation/page-events.ts';
+import { type MessageJump, usePageEvent } from '../../foundation/page-events.ts';
 import { planHighlightRanges } from '../../rules/text.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
 import { useLive } from '../../stream/use-live.ts';
@@ -90,13 +90,9 @@ export function useMessageJumps({ transcript, scroll, isActive }: MessageJumpsOp
     endFlash.current = flashMessageRow(row?.rowId ?? messageId, scroll.scroller ?? document, query);
   });
 
-  useEffect(
-    () =>
-      onPageEvent('brelo-scroll-to-message', detail => {
-        if (detail?.sessionId === transcript.sessionId && detail.messageId) jump(detail);
-      }),
-    [transcript],
-  );
+  usePageEvent('brelo-scroll-to-message', detail => {
+    if (detail?.sessionId === transcript.sessionId && detail.messageId) jump(detail);
+  });
   useEffect(() => {
     const pending = window.__breloPendingMessageScroll;
     if (!isActive || pending?.sessionId !== transcript.sessionId || !messages) return;

@@ -1,19 +1,21 @@
 /** One message: what the user wrote in a bubble, or what the agent did and said. */
+
 import { motion } from 'motion/react';
-import { memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode, use, useState } from 'react';
 import type { FilePart, Message, TruncationInfo, TurnView } from '../../../shared/transcript.ts';
 import { BreloMark } from '../../foundation/kit/mark.tsx';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
 import { formatClockTime, formatDuration, formatTokens } from '../../rules/format.ts';
-import { isRenderableRow, type LayoutBlock } from '../../rules/layout-blocks.ts';
 import { concatUserMessageText, partsOf } from '../../rules/parts.ts';
-import { pastVerbFor } from '../../rules/turns.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
+import { isRenderableRow, type LayoutBlock } from '../../stream/layout-blocks.ts';
+import { pastVerbFor } from '../../stream/turns.ts';
 import { Linkified } from '../text/links.tsx';
 import { ToolGroupRow } from '../tools/group.tsx';
 import { DisclosureChevron } from '../tools/tool-card.tsx';
 import { useArrival } from './arrival.ts';
 import { AssistantPart } from './assistant-part.tsx';
+import { GuestsContext } from './guests.ts';
 import styles from './message-row.module.css';
 
 export interface CommandInfo {
@@ -85,6 +87,8 @@ interface UserRowProps {
 }
 
 function UserRow({ message, command, entering }: UserRowProps) {
+  const guest = use(GuestsContext).userRow?.(message);
+  if (guest !== undefined) return guest;
   const { id } = message.info;
   const text = concatUserMessageText(message);
   const files = partsOf(message).filter(part => part.type === 'file');

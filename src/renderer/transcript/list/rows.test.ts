@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { transcript } from '../../../../test/transcript-notation.ts';
+import { transcript } from '../../../../test/support/transcript-notation.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import { layoutTranscript } from '../../stream/layout.ts';
 import { commandInfoOf, FIRST_INDEX, hasRow, NO_ROWS, nextRows } from './rows.ts';

@@ -1,8 +1,8 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { VirtuosoMockContext } from 'react-virtuoso';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../../test/fake-api.ts';
-import { transcript as parse } from '../../../../test/transcript-notation.ts';
+import { installFake } from '../../../../test/support/fake-api.ts';
+import { transcript as parse } from '../../../../test/support/transcript-notation.ts';
 import { SessionStream } from '../../stream/session-stream.ts';
 import { TranscriptState } from '../../stream/transcript.ts';
 import { annotateView } from '../../stream/view/annotate.ts';

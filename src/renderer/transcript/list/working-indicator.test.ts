@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
-import { FALLBACK_VIEW, type ToolGroup } from '../../rules/layout-blocks.ts';
+import { FALLBACK_VIEW, type ToolGroup } from '../../stream/layout-blocks.ts';
 import { describeWork } from './working-indicator.tsx';
 
 const turn = (tokens = 0) => ({ startedAt: 0, tokens, verbSeedId: 'msg' });

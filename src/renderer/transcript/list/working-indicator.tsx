@@ -5,9 +5,9 @@ import { nowMs, useClockTick, WORKING_TICK_MS } from '../../foundation/clock.ts'
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { formatDuration, formatTokens } from '../../rules/format.ts';
-import type { ToolGroup } from '../../rules/layout-blocks.ts';
-import { type LiveTurn, presentVerbFor, workingIndicatorLabel } from '../../rules/turns.ts';
 import { strOrNull } from '../../rules/values.ts';
+import type { ToolGroup } from '../../stream/layout-blocks.ts';
+import { type LiveTurn, presentVerbFor, workingIndicatorLabel } from '../../stream/turns.ts';
 import { ToolActivityList, useGroupExpanded } from '../tools/group.tsx';
 import { DisclosureChevron } from '../tools/tool-card.tsx';
 import styles from './working-indicator.module.css';

@@ -1,6 +1,6 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { transcript } from '../../../../test/transcript-notation.ts';
+import { transcript } from '../../../../test/support/transcript-notation.ts';
 import { layoutTranscript } from '../../stream/layout.ts';
 import { withRunViews } from '../../stream/view/runs.ts';
 import { ToolActivityList, ToolGroupRow } from './group.tsx';

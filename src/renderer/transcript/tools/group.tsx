@@ -1,11 +1,11 @@
 import { motion } from 'motion/react';
-import { memo, useCallback, useState, useSyncExternalStore } from 'react';
-import { createChange } from '../../foundation/change.ts';
+import { memo, useCallback, useState } from 'react';
+import { create } from 'zustand';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
-import type { ToolGroup } from '../../rules/layout-blocks.ts';
+import type { ToolGroup } from '../../stream/layout-blocks.ts';
 import styles from './group.module.css';
 import { PatchCard, ToolCall } from './tool-call.tsx';
 import { DisclosureChevron } from './tool-card.tsx';
@@ -16,20 +16,20 @@ export const TOOL_DETAILS_UPDATE_NOTE = 'Update your box to see tool details';
  * The open groups, for as long as the page lives: rows come and go as the transcript scrolls, and a group moves
  * from the working line into its message when the turn ends.
  */
-const expanded = new Set<string>();
-const { subscribe, notify } = createChange();
+const useExpanded = create<ReadonlySet<string>>(() => new Set());
 
 export function setGroupExpanded(id: string, open: boolean): void {
+  const expanded = new Set(useExpanded.getState());
   if (expanded.has(id) === open) return;
   if (open) expanded.add(id);
   else expanded.delete(id);
-  notify();
+  useExpanded.setState(expanded, true);
 }
 
 export function useGroupExpanded(id: string | undefined): [open: boolean, toggle: () => void] {
-  const isOpen = useSyncExternalStore(subscribe, () => id !== undefined && expanded.has(id));
+  const isOpen = useExpanded(expanded => id !== undefined && expanded.has(id));
   const toggle = useCallback(() => {
-    if (id !== undefined) setGroupExpanded(id, !expanded.has(id));
+    if (id !== undefined) setGroupExpanded(id, !useExpanded.getState().has(id));
   }, [id]);
   return [isOpen, toggle];
 }

@@ -1,11 +1,11 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installFake } from '../../../../test/fake-api.ts';
+import { installFake } from '../../../../test/support/fake-api.ts';
 import type { DelegateJob, JobView } from '../../../shared/box-services.ts';
 import type { BackgroundResultPart } from '../../../shared/transcript.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import type { BackgroundCard } from '../../rules/jobs.ts';
 import { BackgroundResultCard, BackgroundRunCards } from './job-cards.tsx';
+import type { BackgroundCard } from './jobs.ts';
 
 const NOW = 1_800_000_000_000;
 

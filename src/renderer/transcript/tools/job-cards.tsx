@@ -12,7 +12,9 @@ import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { Bar, Spin } from '../../foundation/kit/progress.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { findJobById } from '../../rules/job-merge.ts';
-import { boxNow, detailsModel, isRunningView, runCardView } from '../../rules/job-view.ts';
+import { ClampedMarkdown } from './clamped-markdown.tsx';
+import styles from './job-cards.module.css';
+import { boxNow, detailsModel, isRunningView, runCardView } from './job-view.ts';
 import {
   type BackgroundCard,
   NEEDS_DECISION_LABEL,
@@ -20,9 +22,7 @@ import {
   resultStateLabel,
   resultTitle,
   resultTone,
-} from '../../rules/jobs.ts';
-import { ClampedMarkdown } from './clamped-markdown.tsx';
-import styles from './job-cards.module.css';
+} from './jobs.ts';
 
 async function selectWindow(project: string, windowIndex: number): Promise<void> {
   const store = useStore.getState();

@@ -1,0 +1,108 @@
+/** Sends to an agent that is at work: what is sent joins the running turn, or waits for its end. */
+import type { Delivery, PromptAttachment, ResolvedMention, SlashCommand } from '../../../shared/chat.ts';
+import { resolveAgentMentions } from '../../composer/typeahead.ts';
+import { boxApi } from '../../foundation/api.ts';
+import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { failureText } from '../../rules/failures.ts';
+import { splitSendableAttachments } from '../../rules/models.ts';
+import type { ChatParts, Draft, Drafts } from './drafts.ts';
+import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
+import { mintMessageId } from './pending-rules.ts';
+import { arrivalOf, type PromptPlan, planPrompt, rememberPrompt, unsupportedMediaText } from './prompt.ts';
+
+export type BusyPlan = Exclude<PromptPlan, { kind: 'builtin' }> | { kind: 'refuse'; message: string };
+
+export function planBusySend(text: string, boxCommands: readonly SlashCommand[] | null): BusyPlan {
+  const plan = planPrompt(text, boxCommands);
+  if (plan.kind !== 'builtin') return plan;
+  return { kind: 'refuse', message: `Stop the agent or wait for it to finish before /${plan.name}` };
+}
+
+interface BusyPrompt {
+  /** With the paths of attached files. */
+  text: string;
+  /** What the composer held. */
+  draft: string;
+  submitAttachments: ComposerAttachment[];
+  delivery?: Delivery;
+}
+
+interface OnItsWay extends Pick<BusyPrompt, 'text'> {
+  id: string;
+  plan: Exclude<BusyPlan, { kind: 'refuse' }>;
+  delivery: Delivery;
+  media: PromptAttachment[];
+  mentions: ResolvedMention[];
+}
+
+export class BusySends {
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly parts: ChatParts,
+    private readonly drafts: Drafts,
+    private readonly pending: PendingMessages,
+  ) {}
+
+  /** What is sent from now on goes out after this, however it ends. */
+  waitFor(earlier: Promise<unknown>): void {
+    this.last = Promise.allSettled([this.last, earlier]);
+  }
+
+  /** Never fails: what goes wrong shows, and the text is in the composer again. */
+  async sendWhileBusy({ text, draft, submitAttachments, delivery = 'steer' }: BusyPrompt): Promise<void> {
+    const { composer, stream } = this.parts;
+    const plan = planBusySend(text, composer.fields.commands);
+    const { sent, media } = splitSendableAttachments(submitAttachments);
+    const { activeModel, currentModelName } = composer.model;
+    const refusal =
+      plan.kind === 'refuse' ? plan.message : unsupportedMediaText(activeModel, currentModelName, media);
+    if (plan.kind === 'refuse' || refusal) {
+      stream.setSendError(refusal);
+      return;
+    }
+    const isCommand = plan.kind === 'command';
+    const mentions = isCommand ? [] : resolveAgentMentions(text, composer.fields.agentMentions);
+    const id = isCommand ? LOCAL_PREFIX + mintMessageId() : mintMessageId();
+    this.pending.add({ id, text, delivery, attachmentCount: media.length });
+    const taken = this.drafts.take(draft, sent);
+    stream.setSendError(null);
+    rememberPrompt(composer, text);
+
+    const earlier = this.last;
+    const sending = earlier.then(() => this.send({ id, text, plan, delivery, media, mentions }, taken));
+    this.last = sending;
+    await sending;
+  }
+
+  private async send(message: OnItsWay, taken: Draft): Promise<void> {
+    const { stream, transcript } = this.parts;
+    const { id, plan } = message;
+    const hasArrived = arrivalOf(this.parts, id, plan);
+    try {
+      const dismissal = await stream.rejectPendingQuestions();
+      if (!dismissal.ok) throw new Error(dismissal.error || "Couldn't dismiss the pending question");
+      await this.call(transcript.sessionId, message);
+      this.pending.settle(id);
+      void stream.refreshInbox();
+    } catch (error) {
+      this.pending.drop(id);
+      this.drafts.giveBack(taken, failureText(error, "Couldn't send the message"), hasArrived);
+    }
+  }
+
+  private call(sessionId: string, { id, text, plan, delivery, media, mentions }: OnItsWay): Promise<unknown> {
+    if (plan.kind === 'command') {
+      return boxApi().opencodeRunCommand({
+        sessionId,
+        command: plan.name,
+        arguments: plan.args,
+        attachments: media,
+        delivery,
+      });
+    }
+    const options = { delivery, messageID: id };
+    const named = mentions.length > 0 ? mentions : undefined;
+    return boxApi().opencodePrompt(sessionId, text, undefined, media, named, undefined, options);
+  }
+}

@@ -1,0 +1,266 @@
+/** What the user sends, on a real line to a box that works, refuses, or is cut off in the middle. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TestBox } from '../../../../test/box/box.ts';
+import type { Step } from '../../../../test/box/script.ts';
+import type { ChatSession } from '../../../../test/box/state.ts';
+import { startPairedPage } from '../../../../test/support/paired-page.ts';
+import { closeEvents } from '../../box/events.ts';
+import { httpApi } from '../../box/http-api.ts';
+import { ComposerController } from '../../composer/controller.ts';
+import { ModelChoice } from '../../composer/model-choice.ts';
+import { refreshBoxCapabilities } from '../../foundation/capabilities.ts';
+import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { SessionStream } from '../../stream/session-stream.ts';
+import { TranscriptState } from '../../stream/transcript.ts';
+import { buildHelpText } from '../help-notice.tsx';
+import { pendingItems } from './pending.ts';
+import { Sender } from './send.ts';
+
+let box: TestBox;
+let session: ChatSession;
+let transcript: TranscriptState;
+let stream: SessionStream;
+let composer: ComposerController;
+let sender: Sender;
+let stops: (() => void)[];
+
+const PLACE = { tmuxSession: 'infra', windowIndex: 0 };
+const picture: ComposerAttachment = {
+  id: 'a1',
+  filename: 'totals.png',
+  mime: 'image/png',
+  status: 'ready',
+  remotePath: '/up/totals.png',
+};
+
+beforeEach(async () => {
+  vi.spyOn(Math, 'random').mockReturnValue(0.999);
+  // Reads that the end of a test cuts off say so.
+  vi.spyOn(console, 'warn').mockReturnValue();
+  box = await startPairedPage();
+  session = box.core.createSession('/home/dev/projects/infra');
+  box.state.commands = [{ name: 'review', description: 'Reviews the changes' }];
+
+  transcript = new TranscriptState(session.id);
+  transcript.setActive(true);
+  stream = new SessionStream(transcript);
+  composer = new ComposerController(
+    {
+      transcript,
+      historyScope: PLACE,
+      uploadProjectName: 'infra',
+      cwd: session.directory,
+      configDefaultModel: null,
+    },
+    new ModelChoice(session.id, { kind: 'server-default' }, null),
+    { input: '' },
+  );
+  sender = new Sender({ transcript, stream, composer });
+  stops = [stream.start(), sender.start()];
+  await refreshBoxCapabilities();
+  await vi.waitFor(() => expect(transcript.messages).toEqual([]));
+  await vi.waitFor(() => expect(box.listeners).toBe(1));
+});
+
+afterEach(async () => {
+  for (const stop of stops) stop();
+  transcript.close();
+  closeEvents();
+  await box.stop();
+  vi.restoreAllMocks();
+});
+
+/** Types and sends, as with Enter. */
+function write(text: string): Promise<void> {
+  composer.setInput(text);
+  return sender.submit();
+}
+
+const asked = () =>
+  (transcript.messages ?? [])
+    .filter(({ info }) => info.role === 'user')
+    .map(({ parts: [part] }) => (part?.type === 'text' ? part.text : ''));
+const waiting = () => pendingItems(stream.fields.inboxItems, sender.pending.store.getState());
+const prompts = () => box.calls.filter(({ channel }) => channel === 'opencode:prompt').length;
+
+/** The agent works until the test lets it go on. */
+async function startTurn(...steps: Step[]) {
+  box.script([{ say: 'On it.' }, { hold: 'on' }, ...steps]);
+  await write('Begin');
+  await vi.waitFor(() => expect(session.running).toBe(true));
+}
+
+test('a prompt shows before the box has answered, and the box keeps it under the same id', async () => {
+  box.script([{ say: 'Rounding.' }]);
+  const call = box.hold('opencode:prompt');
+  composer.setAttachments(() => [picture]);
+  const sent = write('Why do the totals differ?');
+  expect(asked()).toEqual(['Why do the totals differ?']);
+  expect(composer.fields).toMatchObject({ input: '', attachments: [] });
+  expect(stream.fields.running).toBe(true);
+  const [row] = transcript.messages!;
+
+  await call.arrived();
+  call.end();
+  await sent;
+  await vi.waitFor(() => expect(session.running).toBe(false));
+  await vi.waitFor(() => expect(transcript.messages![0]!.info.optimistic).toBeUndefined());
+  expect(transcript.messages![0]!.info.id).toBe(row!.info.id);
+  expect(asked()).toHaveLength(1);
+  expect(session.messages[0]!.parts[1]).toMatchObject({ filename: 'totals.png' });
+});
+
+test.each(['Your plan is used up.', 'network'])(
+  'what could not be sent (%s) is in the composer again',
+  async failure => {
+    box.fail('opencode:prompt', failure, 1);
+    composer.setAttachments(() => [picture]);
+    await write('Why do the totals differ?');
+    expect(asked()).toEqual([]);
+    expect(composer.fields).toMatchObject({ input: 'Why do the totals differ?', attachments: [picture] });
+    expect(stream.fields.running).toBe(false);
+    expect(stream.fields.sendError).toMatch(/^Couldn't send the message: ./);
+    expect(prompts()).toBe(1);
+  },
+);
+
+test.each(['to an idle agent', 'to a busy one'])(
+  'a prompt %s that got through before the line broke is not offered once more',
+  async how => {
+    if (how === 'to a busy one') await startTurn();
+    else box.script([{ say: 'Done.' }]);
+    box.intercept('opencode:prompt', async (_, answer) => {
+      await answer();
+      await box.goOffline();
+      return null;
+    });
+    await write('Then add the endpoint');
+    await box.comeBack();
+    httpApi.connectionRetryNow();
+    await vi.waitFor(() => expect(composer.fields.input).toBe(''));
+    expect(stream.fields.sendError).toBeNull();
+    expect(prompts()).toBe(how === 'to a busy one' ? 2 : 1);
+  },
+);
+
+test('prompts to a busy agent reach it in their order, and one that fails holds up none', async () => {
+  await startTurn();
+  box.fail('opencode:prompt', 'Too long.', 1);
+  const first = write('One');
+  const second = write('Two');
+  expect(waiting().map(({ text, sending }) => [text, sending])).toEqual([
+    ['One', true],
+    ['Two', true],
+  ]);
+  await Promise.all([first, second]);
+  await vi.waitFor(() => expect(waiting().map(({ text }) => text)).toEqual(['Two']));
+  expect(composer.fields.input).toBe('One');
+  expect(stream.fields.sendError).toBe("Couldn't send the message: Too long.");
+});
+
+test('the newest waiting message comes back to be edited, also when the answer to that is lost', async () => {
+  await startTurn();
+  await write('Use the ledger');
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
+  expect(sender.pending.editLast()).toBe(true);
+  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
+
+  await sender.submit();
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
+  box.intercept('opencode:inbox-cancel', async (_, answer) => {
+    await answer();
+    return null;
+  });
+  sender.pending.editLast();
+  await vi.waitFor(() => expect(waiting()).toEqual([]));
+  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
+});
+
+test('a waiting message that comes back takes nothing from what the user is writing', async () => {
+  await startTurn();
+  await write('Use the ledger');
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
+  composer.setInput('And the tests');
+  sender.pending.editLast();
+  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger\n\nAnd the tests'));
+});
+
+test('an agent that has stopped is not said to go on, though the answer to that was lost', async () => {
+  await startTurn();
+  box.intercept('opencode:abort', async (_, answer) => {
+    await answer();
+    return null;
+  });
+  await sender.abort();
+  await vi.waitFor(() => expect(stream.fields.running).toBe(false));
+  expect(stream.fields.sendError).toBe('Aborted');
+});
+
+test.each([
+  ['/review focus on tests', { command: 'review', arguments: 'focus on tests' }],
+  ['/nothing here', null],
+])('%s goes where it belongs', async (text, command) => {
+  box.script([{ say: 'Done.' }]);
+  composer.setInput('/');
+  await vi.waitFor(() => expect(composer.fields.commands).not.toBeNull());
+  await write(text);
+  const call = await box.waitForCall(command ? 'opencode:run-command' : 'opencode:prompt');
+  expect(call.args[0]).toMatchObject(command ?? { text });
+  await vi.waitFor(() => expect(session.running).toBe(false));
+  await vi.waitFor(() => expect(asked()).toEqual([text]));
+});
+
+test('the page answers /help itself, and refuses its own commands while the agent works', async () => {
+  await write('/help');
+  expect(useStore.getState().systemNotice).not.toBeNull();
+  expect(buildHelpText()).toContain('\n  /clear    — Start a fresh chat in this window\n');
+  expect(asked()).toEqual([]);
+  await startTurn();
+  await write('/compact');
+  expect(stream.fields.sendError).toBe('Stop the agent or wait for it to finish before /compact');
+  expect(composer.fields.input).toBe('/compact');
+});
+
+test('on Auto, nothing overtakes a prompt whose model is still being picked', async () => {
+  composer.model.store.setState({ choice: { kind: 'auto' } });
+  const routing = box.hold('routing:choose');
+  const first = write('One');
+  const second = write('Two');
+  await routing.arrived();
+  routing.end();
+  await Promise.all([first, second]);
+  const texts = box.calls.flatMap(({ channel, args }) =>
+    channel === 'opencode:prompt' ? (args[0] as { text: string }).text : [],
+  );
+  expect(texts).toEqual(['One', 'Two']);
+});
+
+test('back on Auto, the model that the router keeps is the one that answers', async () => {
+  const { model } = composer;
+  const routed = { providerID: 'anthropic', modelID: 'opus' };
+  model.selectAuto();
+  model.applyRouted(routed, 'strong at code');
+  model.selectModel({ providerID: 'openai', modelID: 'gpt' });
+  model.selectAuto();
+  box.answer('routing:choose', () => ({ kind: 'routed', model: routed, alternatives: [] }));
+  await write('One');
+  const { args } = await box.waitForCall('opencode:prompt');
+  expect(args[0]).toMatchObject({ model: routed });
+  expect(model.fields.modelOverride).toEqual(routed);
+});
+
+test('where Auto finds no healthy model, the prompt stays and the health can be reset', async () => {
+  composer.model.store.setState({ choice: { kind: 'auto' } });
+  box.answer('routing:choose', () => ({
+    kind: 'no-healthy-endpoint',
+    model: null,
+    excluded: ['anthropic/a', 'anthropic/b'],
+  }));
+  await write('One');
+  expect(prompts()).toBe(0);
+  expect(composer.fields.input).toBe('One');
+  expect(sender.store.getState().healthReset?.providerIDs).toEqual(['anthropic']);
+  await sender.resetHealth();
+  expect(stream.fields.sendError).toMatch(/^Health reset — anthropic: /);
+});

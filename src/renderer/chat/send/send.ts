@@ -1,0 +1,241 @@
+/** Sends what the user writes, by the way that fits what the agent is doing. */
+import { createStore } from 'zustand/vanilla';
+import type { Delivery, ModelSelection, PromptAttachment } from '../../../shared/chat.ts';
+import { resolveAgentMentions } from '../../composer/typeahead.ts';
+import { boxApi } from '../../foundation/api.ts';
+import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { backgroundRequested } from '../../rules/commands.ts';
+import { failureText, messageOf } from '../../rules/failures.ts';
+import { splitSendableAttachments } from '../../rules/models.ts';
+import { OPTIMISTIC_USER_PREFIX } from '../../stream/entry-motion.ts';
+import { buildOptimisticUserMessage } from '../../stream/merge.ts';
+import { allTodosTerminal } from '../../transcript/list/todos.ts';
+import { activeTodosOf } from '../feeds.ts';
+import { SessionActions } from '../session-actions.ts';
+import { AutoRouting, NoHealthyModel } from './auto-route.ts';
+import { BusySends } from './busy-send.ts';
+import { type ChatParts, Drafts } from './drafts.ts';
+import { PendingMessages } from './pending.ts';
+import { mintMessageId } from './pending-rules.ts';
+import {
+  arrivalOf,
+  type PromptPlan,
+  planPrompt,
+  promptText,
+  rememberPrompt,
+  unsupportedMediaText,
+} from './prompt.ts';
+
+interface SendFields {
+  /** A command for the background is on its way. */
+  sendBusy: boolean;
+  /** Offered beside the error that says the same. */
+  healthReset: { message: string; providerIDs: string[] } | null;
+  resetting: boolean;
+  ecoLevel: number;
+}
+
+interface Prompt {
+  text: string;
+  plan: Exclude<PromptPlan, { kind: 'builtin' }>;
+  media: PromptAttachment[];
+  /** The agent that plans, in plan mode. */
+  agent: string | undefined;
+}
+
+export class Sender {
+  readonly store = createStore<SendFields>(() => ({
+    sendBusy: false,
+    healthReset: null,
+    resetting: false,
+    ecoLevel: 0,
+  }));
+  readonly actions: SessionActions;
+  readonly pending: PendingMessages;
+  /** The user's own row is about to appear. */
+  onSend: () => void = () => {};
+
+  readonly drafts: Drafts;
+  private readonly busy: BusySends;
+  private readonly routing: AutoRouting;
+
+  constructor(private readonly parts: ChatParts) {
+    this.actions = new SessionActions(parts);
+    this.drafts = new Drafts(parts);
+    this.pending = new PendingMessages(parts, this.drafts);
+    this.busy = new BusySends(parts, this.drafts, this.pending);
+    this.routing = new AutoRouting(parts, ecoLevel => this.store.setState({ ecoLevel }));
+  }
+
+  start(): () => void {
+    const stops = [this.drafts.start(), this.pending.start(), this.routing.start()];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** There is something to send. */
+  hasDraft = (): boolean => {
+    const { input, attachments } = this.parts.composer.fields;
+    return promptText(input, attachments) !== '';
+  };
+
+  /** What is left out comes from the composer. */
+  submit = async (typed?: string, attached?: ComposerAttachment[], delivery?: Delivery): Promise<void> => {
+    const { composer, stream } = this.parts;
+    const { input, slash, background, commands, attachments } = composer.fields;
+    const submitAttachments = attached ?? attachments;
+    if (submitAttachments.some(({ status }) => status === 'uploading')) {
+      stream.setSendError('Wait for attachments to finish uploading.');
+      return;
+    }
+    const text = promptText(typed ?? input, submitAttachments);
+    if (!text) return;
+
+    const draft = typed ?? input;
+    const plan = planPrompt(text, commands);
+    const isForBackground =
+      typed === undefined && backgroundRequested(slash, background) && plan.kind === 'command';
+    if (stream.fields.running && !isForBackground) {
+      return this.busy.sendWhileBusy({ text, draft, submitAttachments, delivery });
+    }
+    if (plan.kind === 'builtin') return this.runBuiltin(plan.name, text, draft);
+
+    const { sent, media } = splitSendableAttachments(submitAttachments);
+    const { activeModel, currentModelName } = composer.model;
+    const refusal = unsupportedMediaText(activeModel, currentModelName, media);
+    if (refusal) {
+      stream.setSendError(refusal);
+      return;
+    }
+    const { available, on, agent } = composer.plan;
+    const prompt: Prompt = { text, plan, media, agent: available && on ? agent : undefined };
+    return isForBackground ? this.runInBackground(prompt, draft, sent) : this.sendIdle(prompt, draft, sent);
+  };
+
+  abort = async (): Promise<void> => {
+    const { stream, transcript } = this.parts;
+    try {
+      await boxApi().opencodeAbort(transcript.sessionId);
+    } catch (error) {
+      const message = failureText(error, "Couldn't stop the agent");
+      this.drafts.complain(message, () => !stream.fields.running);
+    }
+    const dismissal = await stream.rejectPendingQuestions();
+    if (!dismissal.ok) console.warn('[abort] pending question cleanup failed:', dismissal.error);
+  };
+
+  /** Lets the box try the providers again that Auto has found unhealthy. */
+  resetHealth = async (): Promise<void> => {
+    const { healthReset, resetting } = this.store.getState();
+    if (resetting || !healthReset?.providerIDs.length) return;
+    this.store.setState({ resetting: true });
+    const lines: string[] = [];
+    for (const providerID of healthReset.providerIDs)
+      lines.push(`${providerID}: ${await retryProvider(providerID)}`);
+    this.store.setState({ resetting: false, healthReset: null });
+    this.parts.stream.setSendError(
+      `Health reset — ${lines.join(' · ')}. Try sending again, or pick a model.`,
+    );
+  };
+
+  private async runBuiltin(name: string, text: string, input: string): Promise<void> {
+    rememberPrompt(this.parts.composer, text);
+    const taken = this.drafts.take(input, []);
+    const error = await this.actions.run(name);
+    if (error) this.drafts.giveBack(taken, error, () => false);
+  }
+
+  /** It runs in a session of its own: this one shows no more of it than its card and its result. */
+  private async runInBackground(
+    { text, plan, media, agent }: Prompt,
+    draft: string,
+    sent: ComposerAttachment[],
+  ) {
+    if (plan.kind !== 'command' || this.store.getState().sendBusy) return;
+    const { composer, stream, transcript } = this.parts;
+    this.store.setState({ sendBusy: true });
+    stream.setSendError(null);
+    rememberPrompt(composer, text);
+    try {
+      await boxApi().opencodeRunCommand({
+        sessionId: transcript.sessionId,
+        command: plan.name,
+        arguments: plan.args,
+        model: composer.model.fields.modelOverride ?? undefined,
+        agent,
+        attachments: media,
+        background: true,
+      });
+      this.drafts.take(draft, sent);
+    } catch (error) {
+      stream.setSendError(failureText(error));
+    } finally {
+      this.store.setState({ sendBusy: false });
+    }
+  }
+
+  private async sendIdle(prompt: Prompt, draft: string, sent: ComposerAttachment[]): Promise<void> {
+    const { composer, stream, transcript } = this.parts;
+    const { sessionId } = transcript;
+    const { text, plan, media, agent } = prompt;
+    const now = Date.now();
+    const id = plan.kind === 'command' ? OPTIMISTIC_USER_PREFIX + now : mintMessageId();
+    const hasArrived = arrivalOf(this.parts, id, plan);
+    const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
+    rememberPrompt(composer, text);
+    const taken = this.drafts.take(draft, sent);
+    stream.setSendError(null);
+    void stream.refreshBranch(composer.config.cwd);
+    const todos = activeTodosOf(stream.fields, transcript.messages);
+    if (todos && allTodosTerminal(todos)) stream.store.setState({ todosDismissed: true });
+    const endSend = stream.beginSend();
+    this.onSend();
+    const row = buildOptimisticUserMessage({ id, sessionId, text, attachments: media, now });
+    transcript.setMessages(held => [...held, row]);
+
+    try {
+      const model = await this.modelFor(prompt);
+      const endIdleSend = this.pending.beginIdleSend(plan.kind === 'command' ? null : id);
+      const named = mentions.length > 0 ? mentions : undefined;
+      const sending =
+        plan.kind === 'command'
+          ? boxApi().opencodeRunCommand({
+              sessionId,
+              command: plan.name,
+              arguments: plan.args,
+              model,
+              agent,
+              attachments: media,
+            })
+          : boxApi().opencodePrompt(sessionId, text, model, media, named, agent, { messageID: id });
+      await sending.finally(endIdleSend);
+      endSend(true);
+    } catch (error) {
+      transcript.setMessages(held => held.filter(message => message !== row));
+      endSend(hasArrived());
+      const isOwn = error instanceof NoHealthyModel;
+      const message = isOwn ? error.message : failureText(error, "Couldn't send the message");
+      if (isOwn) this.store.setState({ healthReset: { message, providerIDs: error.providerIDs } });
+      this.drafts.giveBack(taken, message, hasArrived);
+    }
+  }
+
+  private async modelFor({ media, agent }: Prompt): Promise<ModelSelection | undefined> {
+    const { choice, modelOverride } = this.parts.composer.model.fields;
+    if (choice.kind !== 'auto') return modelOverride ?? undefined;
+    const routing = this.routing.route(media, agent);
+    // What the user sends meanwhile must not overtake this.
+    this.busy.waitFor(routing);
+    return (await routing) ?? undefined;
+  }
+}
+
+async function retryProvider(providerID: string): Promise<string> {
+  try {
+    const { ok, message } = await boxApi().accountsRetry(providerID);
+    return message || (ok ? 'reset, probe passed' : 'reset failed');
+  } catch (error) {
+    return messageOf(error) || 'reset failed';
+  }
+}

@@ -1,0 +1,132 @@
+/** What the page does with a session at the user's word: its own slash commands, and the header's menu. */
+import { createElement } from 'react';
+import { createStore } from 'zustand/vanilla';
+import type { CloseRequest, DirtyWorktreeQuestion } from '../../shared/box-calls.ts';
+import { boxApi } from '../foundation/api.ts';
+import { boxCapability } from '../foundation/capabilities.ts';
+import { UPDATE_BOX_NOTE_TEXT } from '../foundation/kit/notes.tsx';
+import { writePlanSaved } from '../foundation/preferences.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { setSessionChoice } from '../models/session-choice.ts';
+import { failureText, isUnknownChannelError } from '../rules/failures.ts';
+import { resolvePin, windowPinId } from '../rules/rail.ts';
+import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { HelpNotice } from './help-notice.tsx';
+import type { ChatParts } from './send/drafts.ts';
+
+interface ActionFields {
+  /** The box has found work that was never committed, and asks what becomes of it. */
+  dirtyWorktree: DirtyWorktreeQuestion | null;
+}
+
+export class SessionActions {
+  readonly store = createStore<ActionFields>(() => ({ dirtyWorktree: null }));
+
+  constructor(private readonly parts: ChatParts) {}
+
+  /** Runs one of the page's own commands. Answers what went wrong, which shows already. */
+  run(name: string): Promise<string | null> {
+    switch (name) {
+      case 'clear':
+        return this.clear();
+      case 'fork':
+        return this.fork();
+      case 'compact':
+        return this.compact();
+      default:
+        useStore.getState().setSystemNotice(createElement(HelpNotice));
+        return Promise.resolve(null);
+    }
+  }
+
+  /** With a text for it, the copy comes to the front and has that in its composer. */
+  fork = (seedText?: string): Promise<string | null> =>
+    this.attempt(async () => {
+      const { sessionId, cwd, tmuxSession, windowIndex } = this.place;
+      if (!tmuxSession) return;
+      const stamp = Date.now().toString(36).slice(-4);
+      const { newSessionId, projects } = await boxApi().opencodeForkSession({
+        sessionId,
+        sessionName: tmuxSession,
+        windowName: ['fork', windowIndex, stamp].filter(part => part !== null).join('-'),
+        cwd,
+      });
+      const store = useStore.getState();
+      await store.refresh();
+      if (seedText === undefined) return;
+      store.setSeedPrompt({ sid: newSessionId, text: seedText });
+      const owner = resolveSessionOwner(projects, newSessionId);
+      if (owner) await store.activateWindow(owner.tmuxSession, owner.windowIndex);
+    });
+
+  compact = (): Promise<string | null> =>
+    this.attempt(() => boxApi().opencodeCompactSession(this.place.sessionId));
+
+  clear = (): Promise<string | null> =>
+    this.attempt(async () => {
+      const { tmuxSession, windowIndex, cwd } = this.place;
+      if (!tmuxSession || windowIndex === null) throw new Error("Can't clear — no owning tmux window.");
+      const { newSessionId } = await boxApi().opencodeClearSession({
+        sessionName: tmuxSession,
+        windowIndex,
+        cwd,
+        title: '',
+      });
+      const { model, fields } = this.parts.composer;
+      const store = useStore.getState();
+      if (newSessionId) {
+        setSessionChoice(newSessionId, model.fields.choice);
+        if (fields.planOn) writePlanSaved(newSessionId, true);
+        // This panel goes with its session, and what is half written in it moves on.
+        if (fields.input.trim()) store.setSeedPrompt({ sid: newSessionId, text: fields.input });
+      }
+      await store.refresh();
+    });
+
+  remove = (dirtyWorktree?: CloseRequest['dirtyWorktree'], shownPath?: string): Promise<string | null> =>
+    this.attempt(async () => {
+      const { sessionId, tmuxSession, windowIndex } = this.place;
+      if (!tmuxSession || windowIndex === null) return;
+      if (boxCapability('sessions-close-1') === false) throw new Error(UPDATE_BOX_NOTE_TEXT);
+      this.dismissQuestion();
+      const store = useStore.getState();
+      const owned = resolvePin(store.projects, windowPinId(tmuxSession, windowIndex))?.window;
+      const reply = await boxApi().sessionsClose({
+        project: tmuxSession,
+        windowIndex,
+        deleteConversation: true,
+        dirtyWorktree,
+        expect: { opencodeSessionId: sessionId, worktreePath: shownPath ?? owned?.worktreePath ?? null },
+      });
+      if (!reply.ok) {
+        if (!reply.needsConfirm) throw new Error(reply.error);
+        this.store.setState({ dirtyWorktree: reply.needsConfirm });
+        return;
+      }
+      await store.refresh();
+      if (reply.notice) store.pushAppToast({ tone: 'info', message: reply.notice });
+      for (const message of reply.warnings ?? []) store.pushAppToast({ tone: 'error', message });
+    });
+
+  dismissQuestion = (): void => this.store.setState({ dirtyWorktree: null });
+
+  private get place() {
+    const { transcript, composer } = this.parts;
+    const { cwd, historyScope } = composer.config;
+    return { sessionId: transcript.sessionId, cwd, ...historyScope };
+  }
+
+  private async attempt(act: () => Promise<unknown>): Promise<string | null> {
+    const { stream } = this.parts;
+    stream.setSendError(null);
+    try {
+      await act();
+      return null;
+    } catch (error) {
+      const message = failureText(error);
+      const shown = isUnknownChannelError(message) ? UPDATE_BOX_NOTE_TEXT : message;
+      stream.setSendError(shown);
+      return shown;
+    }
+  }
+}

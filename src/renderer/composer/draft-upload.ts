@@ -1,0 +1,8 @@
+import type { BlobLike } from '../../shared/api.ts';
+import { boxApi } from '../foundation/api.ts';
+
+/** The file's path on the box, or null when the box named none. */
+export const uploadDraftAttachment = async (
+  projectName: string,
+  { file, filename }: { file: BlobLike; filename: string },
+): Promise<string | null> => (await boxApi().uploadBuffer({ projectName, filename, buffer: file })) || null;

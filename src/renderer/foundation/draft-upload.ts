@@ -1,8 +1,0 @@
-import type { BlobLike } from '../../shared/api.ts';
-import { boxApi } from './api.ts';
-
-/** The file's path on the box, or null when the box named none. */
-export const uploadDraftAttachment = async (
-  projectName: string,
-  { file, filename }: { file: BlobLike; filename: string },
-): Promise<string | null> => (await boxApi().uploadBuffer({ projectName, filename, buffer: file })) || null;

@@ -1,0 +1,161 @@
+/** The one way for a view to show what the box holds. */
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { createStore, type StoreApi, useStore } from 'zustand';
+import type { InstalledApi } from '../../shared/api.ts';
+import { messageOf } from '../rules/failures.ts';
+import { keepSame } from '../rules/keep-same.ts';
+import { installedApi, useApiGeneration } from './api.ts';
+import { onLineBack, type Stops } from './subscriptions.ts';
+
+interface ReadOptions {
+  /** Reads again so long after the end of the last read. May change, or go, without a new start. */
+  everyMs?: number;
+  /** Subscribes to the box's notices. However many come, one read is under way and one more follows. */
+  changes?: (api: InstalledApi, changed: () => void) => Stops;
+  /** A burst of notices leads to one read, this long after the last. */
+  settleMs?: number;
+  /** For a key that is being typed: its first read waits so long. */
+  debounceMs?: number;
+  /** The key's last answer shows at once. Such a key is the whole page's: name the subject in it. */
+  remember?: boolean;
+  /** What hasn't changed in an answer keeps its identity, so that rows can rest. For plain records and lists only. */
+  steady?: boolean;
+}
+
+interface Shown<T> {
+  /** The last answer. It stays through a reload and a failure. */
+  data: T | null;
+  /** There is neither an answer nor a failure for this key yet. */
+  loading: boolean;
+  /** The message of the last read, when it failed: for `failureText` and `isUnknownChannelError`. */
+  error: string | null;
+}
+
+export interface Read<T> extends Shown<T> {
+  /** Asks anew, and ends when the answer shows. Never fails. */
+  reload: () => Promise<void>;
+}
+
+/** By API object: another one may lead to another box. */
+const remembered = new WeakMap<InstalledApi, Map<string, unknown>>();
+
+function memory(): Map<string, unknown> {
+  const api = installedApi();
+  if (!remembered.has(api)) remembered.set(api, new Map());
+  return remembered.get(api)!;
+}
+
+/** The reads of one key. Of several, the one that was asked last counts. */
+class Reader<T> {
+  readonly store: StoreApi<Shown<T>>;
+  private live = false;
+  private latest: Promise<void> | null = null;
+  private outdated = false;
+  private everyMs: number | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly ask: (held: T | null) => Promise<T>,
+    asks: boolean,
+    private readonly memoryKey: string | null,
+  ) {
+    const data = memoryKey === null ? null : ((memory().get(memoryKey) ?? null) as T | null);
+    this.store = createStore<Shown<T>>(() => ({ data, loading: asks && data === null, error: null }));
+  }
+
+  start(debounceMs: number | undefined): () => void {
+    this.live = true;
+    if (debounceMs) this.timer = setTimeout(this.refresh, debounceMs);
+    else this.refresh();
+    return () => {
+      this.live = false;
+      this.latest = null;
+      clearTimeout(this.timer);
+    };
+  }
+
+  poll(everyMs: number | undefined): void {
+    this.everyMs = everyMs;
+    if (this.live && !this.latest && !this.store.getState().loading) this.planNext();
+  }
+
+  readonly refresh = (): void => {
+    if (this.latest) this.outdated = true;
+    else void this.reload();
+  };
+
+  async reload(): Promise<void> {
+    if (!this.live) return;
+    clearTimeout(this.timer);
+    this.outdated = false;
+    const read: Promise<void> = new Promise<T>(resolve => resolve(this.ask(this.store.getState().data))).then(
+      data => this.land(read, { data: data ?? null, error: null }),
+      error => this.land(read, { error: messageOf(error) || String(error) }),
+    );
+    this.latest = read;
+    await read;
+  }
+
+  /** A read that was overtaken ends with the one that overtook it. */
+  private land(read: Promise<void>, outcome: Partial<Shown<T>>): Promise<void> | undefined {
+    if (read !== this.latest) return this.latest ?? undefined;
+    this.latest = null;
+    const held = this.store.getState();
+    const next = { ...held, ...outcome, loading: false };
+    if (held.loading || next.data !== held.data || next.error !== held.error) this.store.setState(next);
+    if (this.memoryKey !== null) memory().set(this.memoryKey, next.data);
+    if (this.outdated) void this.reload();
+    else this.planNext();
+  }
+
+  private planNext(): void {
+    clearTimeout(this.timer);
+    if (this.everyMs) this.timer = setTimeout(this.refresh, this.everyMs);
+  }
+}
+
+/**
+ * Reads now, and again when the line is back. `key` names the question: another key starts from nothing, and null
+ * asks nothing. `read` may be a new function at every drawing; `changes` is called once for each key.
+ */
+export function useRead<T>(key: string | null, read: () => Promise<T>, options: ReadOptions = {}): Read<T> {
+  const { everyMs, remember } = options;
+  const generation = useApiGeneration();
+  const reader = useMemo(() => {
+    const ask = async (held: T | null) => {
+      const { read, options } = current.current;
+      return options.steady ? keepSame(held, await read()) : read();
+    };
+    return new Reader<T>(ask, key !== null, remember ? key : null);
+  }, [key, remember]);
+  const current = useRef<{ read: typeof read; options: ReadOptions; reader: Reader<T> }>(null!);
+  useLayoutEffect(() => {
+    current.current = { read, options, reader };
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each API object is asked for itself.
+  useEffect(() => {
+    if (key === null) return;
+    const { changes, settleMs, debounceMs } = current.current.options;
+    let settling: ReturnType<typeof setTimeout> | undefined;
+    const settle = () => {
+      clearTimeout(settling);
+      settling = setTimeout(reader.refresh, settleMs);
+    };
+    const api = installedApi();
+    const stops = [
+      reader.start(debounceMs),
+      onLineBack(api, reader.refresh),
+      ...(changes?.(api, settleMs ? settle : reader.refresh) ?? []),
+    ];
+    return () => {
+      clearTimeout(settling);
+      for (const stop of stops) stop?.();
+    };
+  }, [reader, generation]);
+  useEffect(() => reader.poll(everyMs), [reader, everyMs]);
+
+  const shown = useStore(reader.store);
+  const reload = useCallback(() => current.current.reader.reload(), []);
+  return useMemo(() => ({ ...shown, reload }), [shown, reload]);
+}

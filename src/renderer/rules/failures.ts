@@ -1,0 +1,52 @@
+/** What a failure means, and the words for it: the box refuses us, is too old for a call, or didn't answer. */
+import { isObj } from './values.ts';
+
+/** What a failure says for itself, or "". */
+export const messageOf = (error: unknown): string => {
+  const message = error instanceof Error || isObj(error) ? error.message : error;
+  return typeof message === 'string' ? message : '';
+};
+
+export function describeError(error: unknown, fallback: string): string {
+  const message = messageOf(error);
+  return message ? `${fallback}: ${message}` : fallback;
+}
+
+/** The box refuses the token: asking again won't help. */
+export const isAuthError = (error: unknown): boolean =>
+  isObj(error) && (error.name === 'AuthRequiredError' || error.status === 401);
+
+/** The box is too old for the call. Takes the failure or its message. */
+export const isUnknownChannelError = (error: unknown): boolean =>
+  /unknown rpc channel/i.test(messageOf(error));
+
+/** What a gateway says while the box behind it is away. */
+const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
+const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error|cancelled|aborted/i;
+
+/** No answer came from the box itself: it may have got the call or not. */
+export function isUnanswered(error: unknown): boolean {
+  const message = messageOf(error);
+  return GATEWAY_ERROR.test(message) || BROKEN_LINE.test(message);
+}
+
+/** Why something failed, or what failed and why. A browser's own words for a broken line tell a user little. */
+export function failureText(error: unknown, what?: string): string {
+  if (!isUnanswered(error)) return what ? describeError(error, what) : messageOf(error) || String(error);
+  return what ? `${what}: no connection to your box` : 'No connection to your box';
+}
+
+/**
+ * The call that starts a box's update often breaks because the box restarts: then the update is under way. The box's
+ * own report that its update failed may quote a network error.
+ */
+export const isTransientUpdateNetworkError = (error: unknown): boolean =>
+  !/self-update:/i.test(messageOf(error)) && isUnanswered(error);
+
+/** A reply with `ok` false as a failure; null for any other reply. */
+export function refusalIn(reply: unknown): Error | null {
+  if (!isObj(reply) || reply.ok !== false) return null;
+  return new Error(
+    [reply.message, reply.error, reply.reason].map(messageOf).find(Boolean) ?? 'Your box refused it',
+  );
+}

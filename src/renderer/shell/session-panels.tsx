@@ -1,0 +1,60 @@
+/** Every terminal and chat that the user has opened. They stay mounted; one of them is seen. */
+import { type ActiveWindow, modeIdOf } from './modes.ts';
+import { PanelShell } from './panel-shell.tsx';
+import { Terminal } from './screens.tsx';
+import type { useSessionMode } from './use-session-mode.ts';
+import { type useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
+
+interface SessionPanelsProps {
+  active: ActiveWindow | null;
+  /** Keys and focus must not reach a session that lies under something else. */
+  covered: boolean;
+  session: ReturnType<typeof useSessionMode>;
+  modelControls: ReturnType<typeof useModelControls>;
+}
+
+export function SessionPanels({ active, covered, session, modelControls }: SessionPanelsProps) {
+  const { mode, setMode, launchers, mounts } = session;
+  const activeSessionId = active?.window.opencodeSessionId ?? null;
+  const visited = useVisitedChats(activeSessionId);
+  return (
+    <>
+      {[...mounts].map(([key, mount]) => {
+        const shown =
+          !covered &&
+          mount.tmuxSession === active?.project.tmuxSession &&
+          mount.windowIndex === active.window.index &&
+          mode !== 'chat' &&
+          modeIdOf(mode) === mount.modeId;
+        return (
+          <PanelShell key={key} active={shown}>
+            <Terminal
+              sessionKey={key}
+              cwd={mount.cwd}
+              launcher={launchers.find(launcher => launcher.id === mount.modeId)?.id}
+              tmuxTarget={mount.tmuxTarget}
+              active={shown}
+            />
+          </PanelShell>
+        );
+      })}
+
+      {visited.map(sessionId => {
+        const shown = !covered && sessionId === activeSessionId && mode === 'chat';
+        return (
+          <PanelShell key={sessionId} active={shown}>
+            <VisitedChat
+              sessionId={sessionId}
+              isActive={shown}
+              mode={mode}
+              onModeChange={setMode}
+              availableLaunchers={launchers}
+              registerModelControl={modelControls.register}
+              unregisterModelControl={modelControls.unregister}
+            />
+          </PanelShell>
+        );
+      })}
+    </>
+  );
+}

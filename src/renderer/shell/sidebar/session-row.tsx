@@ -1,0 +1,159 @@
+/** What the rows of the sidebar's rail are made of. */
+import { Pin, X } from 'lucide-react';
+import type { ComponentProps, MouseEvent, ReactNode, SyntheticEvent } from 'react';
+import { IconButton } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
+import { MarqueeLabel } from '../../foundation/kit/marquee-label.tsx';
+import styles from './rail.module.css';
+import type { Dot } from './row-status.ts';
+
+interface SessionRowProps extends Omit<ComponentProps<'div'>, 'children'> {
+  status: Dot;
+  name: ReactNode;
+  onRename?: () => void;
+  /** Lets a name that doesn't fit show its end. */
+  marquee?: boolean;
+  selected?: boolean;
+  child?: boolean;
+  lastChild?: boolean;
+  age?: string | null;
+  /** Shown only under the pointer. */
+  ageStale?: boolean;
+  trailing?: ReactNode;
+}
+
+export function SessionRow({
+  status,
+  name,
+  onRename,
+  marquee = false,
+  selected = false,
+  child = false,
+  lastChild = false,
+  age,
+  ageStale = false,
+  trailing,
+  className,
+  tabIndex = -1,
+  ...row
+}: SessionRowProps) {
+  return (
+    <div
+      role="treeitem"
+      tabIndex={tabIndex}
+      data-rail-row=""
+      className={classes(
+        styles.row,
+        child && styles.child,
+        lastChild && styles.last,
+        selected && (child ? styles.selectedChild : ROW_SELECTED),
+        className,
+      )}
+      {...row}
+    >
+      <i className={classes(styles.dot, styles[status.variant])} title={status.title} aria-hidden="true" />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has F2 for it. */}
+      <span className={styles.name} onDoubleClick={onRename}>
+        {marquee ? <MarqueeLabel>{name}</MarqueeLabel> : name}
+      </span>
+      <span className={classes(styles.age, ageStale && styles.stale)}>{age}</span>
+      {trailing}
+    </div>
+  );
+}
+
+interface DeletableSessionRowProps extends SessionRowProps {
+  onRequestDelete: () => void;
+}
+
+/** A row that a right click asks to close. */
+export const DeletableSessionRow = ({ onRequestDelete, ...row }: DeletableSessionRowProps) => (
+  <SessionRow
+    {...row}
+    onContextMenu={event => {
+      event.preventDefault();
+      event.stopPropagation();
+      onRequestDelete();
+    }}
+  />
+);
+
+export const JobStepsChip = ({ text }: { text: string }) => (
+  <span className={styles.age} title="Steps done / total" data-testid="job-steps-chip">
+    {text}
+  </span>
+);
+
+interface RowControlProps {
+  label: string;
+  icon: ReactNode;
+  onClick: () => void;
+}
+
+/** The small button at a row's end, there under the pointer and for the keyboard. The row hears nothing of it. */
+const RowControl = ({ onClick, ...button }: RowControlProps) => (
+  <IconButton
+    {...button}
+    hook={styles.control}
+    onClick={(event: MouseEvent) => {
+      event.stopPropagation();
+      onClick();
+    }}
+  />
+);
+
+export const PinSlot = ({ pinned, onToggle }: { pinned: boolean; onToggle: () => void }) => (
+  <RowControl
+    label={pinned ? 'Unpin' : 'Pin'}
+    icon={<Pin fill={pinned ? 'currentColor' : 'none'} />}
+    onClick={onToggle}
+  />
+);
+
+export const RemoveSlot = ({ label, onRemove }: { label: string; onRemove: () => void }) => (
+  <RowControl label={label} icon={<X />} onClick={onRemove} />
+);
+
+/** The text being typed for a new name, and what ends it. */
+export interface Renaming {
+  value: string;
+  onChange: (value: string) => void;
+  onCommit: () => void;
+  onCancel: () => void;
+}
+
+const keepInside = (event: SyntheticEvent) => event.stopPropagation();
+
+const selectText = (input: HTMLInputElement | null) => {
+  input?.focus();
+  input?.select();
+};
+
+export const RenameInput = ({
+  value,
+  onChange,
+  onCommit,
+  onCancel,
+  size,
+}: Renaming & { size: 'window' | 'project' }) => (
+  <input
+    ref={selectText}
+    className={classes(styles.rename, size === 'project' && styles.ownCase)}
+    value={value}
+    aria-label="New name"
+    autoComplete="off"
+    spellCheck={false}
+    onChange={event => onChange(event.target.value)}
+    onBlur={onCommit}
+    onClick={keepInside}
+    onDoubleClick={keepInside}
+    onContextMenu={keepInside}
+    onKeyDown={event => {
+      event.stopPropagation();
+      if (event.nativeEvent.isComposing) return;
+      if (event.key === 'Enter') onCommit();
+      if (event.key === 'Escape') onCancel();
+    }}
+  />
+);

@@ -1,0 +1,52 @@
+/** Keeps app and box in step: their versions, their updates, and the gate while the box upgrades. */
+import { useCallback, useEffect, useState } from 'react';
+import { reopenEvents } from '../box/events.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { boxNeedsMajorUpgrade, type CompatibilityCard, useCompatibilityCard } from './compatibility.ts';
+import { UpgradeGate } from './gate/upgrade-gate.tsx';
+import { type UpgradeGateState, useUpgradeGate } from './gate/use-upgrade-gate.ts';
+import { UpdateQuestions } from './update-bars.tsx';
+import { type UpdateFlows, useUpdateFlows } from './use-update-flows.ts';
+
+export interface Upkeep {
+  card: CompatibilityCard;
+  flows: UpdateFlows;
+  gate: UpgradeGateState;
+}
+
+export function useUpkeep(): Upkeep {
+  const [versionsKey, setVersionsKey] = useState(0);
+  const rereadVersions = useCallback(() => setVersionsKey(key => key + 1), []);
+  const card = useCompatibilityCard(versionsKey);
+  const flows = useUpdateFlows({ card, rereadVersions });
+  const gate = useUpgradeGate({
+    boxNeedsUpgrade: boxNeedsMajorUpgrade({
+      clientVersion: card.clientVersion,
+      boxVersion: card.serverVersion,
+    }),
+    boxUpdating: flows.boxUpgrading,
+    boxUpdateError: useStore(state => state.updateError?.message ?? null),
+    boxUpdateProgress: useStore(state => state.serverUpdateProgress),
+    onCleared: () => {
+      rereadVersions();
+      // Whatever was asked meanwhile was refused.
+      reopenEvents();
+    },
+  });
+  useEffect(() => {
+    if (gate.visible && gate.connected) rereadVersions();
+  }, [gate.visible, gate.connected, rereadVersions]);
+  return { card, flows, gate };
+}
+
+export const UpkeepDialogs = ({ upkeep: { flows, gate } }: { upkeep: Upkeep }) => (
+  <>
+    <UpgradeGate
+      view={gate.view}
+      onUpgradeBox={flows.askServerUpdate}
+      onRetry={gate.retry}
+      onRollback={gate.rollback}
+    />
+    <UpdateQuestions flows={flows} />
+  </>
+);

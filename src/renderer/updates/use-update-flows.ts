@@ -1,0 +1,219 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { UpdateTarget } from '../../shared/box-services.ts';
+import { boxApi } from '../foundation/api.ts';
+import { canReachBox } from '../foundation/store/selectors.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
+import type { CompatibilityCard } from './compatibility.ts';
+import { chooseUpdateSkewVariant } from './compatibility.ts';
+import { refreshUpdateTargets } from './refresh.ts';
+import {
+  actionableTargets,
+  DESKTOP_DOWNLOAD_URL,
+  describeUpdateBanner,
+  isCliTarget,
+  planUpdateAll,
+  type UpdateAllPlan,
+  type UpdateBanner,
+} from './targets.ts';
+import { boxUpgradeLanded } from './version.ts';
+
+/** A box that hasn't come back as another version by then is no longer waited for. */
+const BOX_UPGRADE_MAX_MS = 600_000;
+
+/** Updates of the desktop, the box and its tools, as the shell and the settings drive them. */
+export interface UpdateFlows {
+  boxUpgrading: boolean;
+  desktopRestarting: boolean;
+  /** Something is being updated now. */
+  inFlight: boolean;
+  /** What the bar at the top of the window says of updates, when there is something. */
+  banner: UpdateBanner | null;
+  onBannerAction: () => void;
+  onBannerDismiss: () => void;
+  /** The question before an update that interrupts something. */
+  question: UpdateQuestion | null;
+  answer: (yes: boolean) => void;
+  askServerUpdate: () => void;
+  runCliUpdate: (target: UpdateTarget) => void;
+  runDesktopDownload: () => void;
+}
+
+export type UpdateQuestion = { about: 'server' } | { about: 'all'; plan: UpdateAllPlan };
+
+export function useUpdateFlows({
+  card,
+  rereadVersions,
+}: {
+  card: CompatibilityCard;
+  rereadVersions: () => void;
+}): UpdateFlows {
+  const { clientVersion, serverVersion, serverMinClient } = card;
+  const targets = useStore(state => state.updateTargets);
+  const updatingTargetId = useStore(state => state.updatingTargetId);
+  const updateError = useStore(state => state.updateError);
+  const updatePrompt = useStore(state => state.updatePrompt);
+  const boxReachable = useStore(canReachBox);
+  const store = useStore.getState;
+
+  const [boxUpdate, setBoxUpdate] = useState<{ versionBefore: string | null } | null>(null);
+  const [desktopRestarting, setDesktopRestarting] = useState(false);
+  const [question, setQuestion] = useState<UpdateQuestion | null>(null);
+  /** An "update all" restarts the app last: after the download, and after the box has come back. */
+  const installOwed = useRef(false);
+  const boxStepDone = useRef(false);
+  const downloading = useRef(false);
+  const boxUpgrading = boxUpdate !== null;
+
+  function begin(targetId: string): void {
+    store().setUpdatingTarget(targetId);
+    store().setTargetUpdateError(targetId, null);
+  }
+
+  function endBoxUpdate(): void {
+    setBoxUpdate(null);
+    store().setServerUpdateProgress(null);
+    // The app's own download may take longer, and must not be offered again meanwhile.
+    store().setUpdatingTarget(downloading.current ? 'desktop' : null);
+  }
+
+  async function applyServerUpdate(): Promise<void> {
+    setBoxUpdate({ versionBefore: serverVersion });
+    begin('server');
+    store().setUpdateError(null);
+    try {
+      const reply = await boxApi().serverUpdateApply();
+      if (reply?.ok !== false) return;
+      endBoxUpdate();
+      store().setUpdateError({ message: reply.error || 'Server update failed', raw: reply.error ?? '' });
+    } catch (error) {
+      if (isTransientUpdateNetworkError(error)) return;
+      endBoxUpdate();
+      store().setUpdateError({ message: messageOf(error) || String(error), raw: String(error) });
+    }
+  }
+
+  async function runCliUpdate({ id }: UpdateTarget): Promise<void> {
+    if (store().updatingTargetId || boxUpgrading) return;
+    begin(id);
+    try {
+      const reply = await boxApi().serverCliUpdate(id);
+      if (reply?.ok === false) store().setTargetUpdateError(id, reply.error || 'Update failed');
+      else void refreshUpdateTargets({ clientVersion, serverVersion });
+    } catch (error) {
+      store().setTargetUpdateError(id, messageOf(error) || 'Update failed');
+    } finally {
+      store().setUpdatingTarget(null);
+    }
+  }
+
+  async function runDesktopDownload(): Promise<void> {
+    downloading.current = true;
+    begin('desktop');
+    store().setUpdateError(null);
+    store().setDesktopDownloadPercent(0);
+    try {
+      await boxApi().autoUpdateDownload();
+    } catch (error) {
+      store().setTargetUpdateError('desktop', messageOf(error) || 'Update download failed');
+    } finally {
+      downloading.current = false;
+      store().setUpdatingTarget(null);
+      store().setDesktopDownloadPercent(null);
+    }
+  }
+
+  async function finishUpdateAllOnce(): Promise<void> {
+    if (!installOwed.current || !boxStepDone.current || !store().updatePrompt) return;
+    installOwed.current = false;
+    setDesktopRestarting(true);
+    try {
+      await boxApi().autoUpdateInstall();
+    } catch (error) {
+      setDesktopRestarting(false);
+      store().setUpdateError({ message: messageOf(error) || String(error), raw: String(error) });
+    }
+  }
+
+  function startUpdateAll(plan: UpdateAllPlan): void {
+    if (plan.desktopInstall) {
+      installOwed.current = true;
+      boxStepDone.current = true;
+    }
+    if (plan.desktopDownload) void runDesktopDownload();
+    if (plan.box) {
+      boxStepDone.current = false;
+      void applyServerUpdate();
+    }
+    void finishUpdateAllOnce();
+  }
+
+  const banner = describeUpdateBanner(targets, {
+    mandatory: chooseUpdateSkewVariant(clientVersion, serverMinClient) === 'outdated',
+    failure: updateError?.message ?? null,
+  });
+
+  function onBannerAction(): void {
+    if (banner?.tone === 'danger') {
+      void boxApi().openExternal(DESKTOP_DOWNLOAD_URL);
+      return;
+    }
+    const [first, ...others] = actionableTargets(targets);
+    if (first && others.length === 0 && isCliTarget(first)) {
+      void runCliUpdate(first);
+      return;
+    }
+    const plan = planUpdateAll(targets);
+    if (plan.needsConfirm) setQuestion({ about: 'all', plan });
+    else startUpdateAll(plan);
+  }
+
+  const finishWhenDownloaded = useEffectEvent(finishUpdateAllOnce);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each landed download is looked at.
+  useEffect(() => void finishWhenDownloaded(), [updatePrompt]);
+
+  const landed = boxUpdate !== null && boxUpgradeLanded(boxUpdate.versionBefore, serverVersion);
+  const onLanded = useEffectEvent(() => {
+    endBoxUpdate();
+    store().setUpdateError(null);
+    boxStepDone.current = true;
+    void finishUpdateAllOnce();
+  });
+  useEffect(() => {
+    if (landed) onLanded();
+  }, [landed]);
+
+  // The box restarts in between; each time that it can be reached it may be the new version.
+  useEffect(() => {
+    if (boxUpgrading && boxReachable) rereadVersions();
+  }, [boxUpgrading, boxReachable, rereadVersions]);
+
+  const giveUp = useEffectEvent(endBoxUpdate);
+  useEffect(() => {
+    if (!boxUpgrading) return;
+    const timer = setTimeout(() => giveUp(), BOX_UPGRADE_MAX_MS);
+    return () => clearTimeout(timer);
+  }, [boxUpgrading]);
+
+  return {
+    boxUpgrading,
+    desktopRestarting,
+    inFlight: updatingTargetId !== null,
+    banner,
+    onBannerAction,
+    onBannerDismiss: () => {
+      store().setUpdateError(null);
+      store().setUpdateTargets([]);
+    },
+    question,
+    answer: yes => {
+      setQuestion(null);
+      if (!yes || !question) return;
+      if (question.about === 'server') void applyServerUpdate();
+      else startUpdateAll(question.plan);
+    },
+    askServerUpdate: () => setQuestion({ about: 'server' }),
+    runCliUpdate,
+    runDesktopDownload,
+  };
+}

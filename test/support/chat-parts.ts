@@ -1,0 +1,21 @@
+import { ComposerController } from '../../src/renderer/composer/controller.ts';
+import { ModelChoice } from '../../src/renderer/composer/model-choice.ts';
+import { SessionStream } from '../../src/renderer/stream/session-stream.ts';
+import { TranscriptState } from '../../src/renderer/stream/transcript.ts';
+
+/** What one open session is made of, before it has heard anything from its box. */
+export function chatParts(sessionId: string) {
+  const transcript = new TranscriptState(sessionId);
+  const composer = new ComposerController(
+    {
+      transcript,
+      historyScope: { tmuxSession: 'infra', windowIndex: 0 },
+      uploadProjectName: 'infra',
+      cwd: '/home/dev/infra',
+      configDefaultModel: null,
+    },
+    new ModelChoice(sessionId, { kind: 'server-default' }, null),
+    { input: '' },
+  );
+  return { transcript, composer, stream: new SessionStream(transcript) };
+}

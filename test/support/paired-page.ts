@@ -1,0 +1,24 @@
+import { vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { httpApi } from '../../src/renderer/box/http-api.ts';
+import { setWindowApi } from '../../src/renderer/foundation/api.ts';
+import { saveCredentials } from '../../src/renderer/foundation/credentials.ts';
+import { memoryStorage, replacePageStorage } from '../../src/renderer/foundation/page-storage.ts';
+import { type BoxOptions, startBox, type TestBox } from '../box/box.ts';
+
+export function pairPage(box: TestBox): void {
+  const { serverUrl, boxToken } = box.pair();
+  saveCredentials({ brelo_server: serverUrl, brelo_token: boxToken });
+}
+
+/** What the page's client needs of a page, for tests in Node, on a real line to a box of its own. */
+export async function startPairedPage(options?: BoxOptions): Promise<TestBox> {
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('document', new EventTarget());
+  replacePageStorage(memoryStorage());
+  const box = await startBox(options);
+  pairPage(box);
+  setWindowApi(httpApi);
+  return box;
+}
