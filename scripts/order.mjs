@@ -14,8 +14,8 @@ const MAY_IMPORT = [
   ['shared/', ['shared/']],
   ['bridge/', ['shared/', 'bridge/']],
   ['desktop/', ['shared/', 'bridge/', 'desktop/', 'node:']],
-  ['main/main.ts', ['shared/', 'bridge/', 'main/', 'desktop/index.ts', 'node:']],
-  ['main/', ['shared/', 'bridge/', 'main/', 'desktop/api.ts', 'node:']],
+  ['main/main.ts', ['shared/', 'bridge/', 'main/', 'desktop/', 'node:']],
+  ['main/', ['shared/', 'bridge/', 'main/', 'desktop/api.ts', 'desktop/net/', 'node:']],
   ...PAGE.map((folder, at) => [folder, ['shared/', ...PAGE.slice(0, at + 1)]]),
   ['renderer/main.tsx', ['shared/', 'renderer/']],
 ];

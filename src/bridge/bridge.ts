@@ -23,6 +23,7 @@ export function createBridge(wire: BridgeWire): BreloPreload {
     authUnpair: ask(IPC.authUnpair),
     pluginsGetEnabled: ask(IPC.pluginsGetEnabled),
     pluginsSetEnabled: ask(IPC.pluginsSetEnabled),
+    setDownloadsDir: ask(IPC.setDownloadsDir),
     clientVersion: ask(IPC.clientVersion),
 
     clipboardWriteText: ask(IPC.clipboardWriteText),

@@ -1,47 +1,54 @@
 /** The desktop that the host works with: windows of an installed Chromium, and the system's services. */
+import { spawn } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { externalUrlOrNull } from '../shared/links.ts';
+import { channelConfig, type Release } from '../shared/release-channels.ts';
 import type { DesktopShell, ShellWindow, Stop, Updater, WindowOptions } from './api.ts';
 import { Browser, type Target } from './chromium/browser.ts';
+import { sendThroughWindow } from './chromium/detour.ts';
 import { findBrowser } from './chromium/find-browser.mjs';
+import { BUILT_ORIGIN, NOTIFY, type PageNotification } from './chromium/page-scripts/wire.ts';
 import { ChromiumWindow, type House } from './chromium/window.ts';
 import { Listeners } from './listeners.ts';
+import { setDetour } from './net/send.ts';
 import { clipboardChanges } from './os/clipboard-changes.ts';
-import { hand, type Run, runner } from './os/command.ts';
+import { type Command, hand, type Run, runner } from './os/command.ts';
 import { chooseFile } from './os/dialog.ts';
 import { type Folders, systemFolders } from './os/folders.ts';
 import { type Instance, takeInstance } from './os/instance.ts';
+import { Notifications } from './os/notifications.ts';
 import { openCommand, revealCommands } from './os/open.ts';
 import { Power, type UserState } from './os/power.ts';
 import { registerUrlScheme } from './os/scheme.ts';
 import { keyOfSystem, Secrets } from './os/secrets.ts';
-import { createUpdater } from './os/updater.ts';
+import { Installation, LAUNCHER, startOf } from './release/installation.ts';
+import { FeedUpdater, noUpdater } from './release/updater.ts';
 
 export interface DesktopOptions {
   /** The built page. */
   pageFolder: string;
-  /** Holds "main-world.js" and "isolated-world.js", which go into every page. */
+  /** Holds the scripts that go into every page, and the icon. In a release it lies beside the launcher. */
   scriptFolder: string;
-  packaged: boolean;
+  release: Release | null;
   version: string;
   env: NodeJS.ProcessEnv;
 }
 
 export const createDesktopShell = (options: DesktopOptions): DesktopShell => new ChromiumDesktop(options);
 
-/**
- * Nothing listens there: the page's files are handed in. The name must be localhost itself, which a
- * browser trusts with a microphone and which may still call a box over plain HTTP.
- */
-const ORIGIN = 'http://localhost:1';
-
 type Answer = (from: ShellWindow, ...args: unknown[]) => unknown;
 
-/** Fills a new window until the page is there. It stays the same, since the browser keeps a window's place by it. */
-const blankPage = ({ title, background }: WindowOptions): string =>
-  `data:text/html,${encodeURIComponent(`<title>${title}</title><body bgcolor="${background}">`)}`;
+/**
+ * Fills a new window until the page is there. The browser keeps a window's place by what stands before the "?",
+ * and shows it as the title for a moment: so it is short, and each page has its own.
+ */
+function blankPage({ page, title, background }: WindowOptions): string {
+  const name = /^\w*/.exec(page)?.[0];
+  const markup = `<title>${title}</title><body bgcolor="${background}" text="${background}">`;
+  return `data:text/html${name === 'index' ? '' : `;${name}`},?${encodeURIComponent(markup)}`;
+}
 
 class ChromiumDesktop implements DesktopShell, House {
   readonly packaged: boolean;
@@ -57,6 +64,8 @@ class ChromiumDesktop implements DesktopShell, House {
   private readonly env: NodeJS.ProcessEnv;
   private readonly folders: Folders;
   private readonly run: Run;
+  private readonly scriptFolder: string;
+  private readonly installation: Installation | null;
   private app = { userDataDir: 'brelo', appName: 'Brelo', appId: 'brelo' };
   private instance: Instance | null = null;
   private browser: Browser | undefined;
@@ -70,23 +79,52 @@ class ChromiumDesktop implements DesktopShell, House {
   private readonly user: Power;
   private readonly clipboardCount: () => string;
 
-  constructor({ pageFolder, scriptFolder, packaged, version, env }: DesktopOptions) {
-    // Only an installed client updates itself, so one that plays an update passes for one.
-    this.packaged = packaged || env.BRELO_UPDATES !== undefined;
+  constructor({ pageFolder, scriptFolder, release, version, env }: DesktopOptions) {
+    this.packaged = release !== null;
+    this.scriptFolder = scriptFolder;
     this.version = version;
     this.env = env;
     this.folders = systemFolders(this.platform, env.HOME ?? homedir(), env);
     this.run = runner(env);
-    this.origin = env.BRELO_PAGE_SERVER ? new URL(env.BRELO_PAGE_SERVER).origin : ORIGIN;
+    this.origin = env.BRELO_PAGE_SERVER ? new URL(env.BRELO_PAGE_SERVER).origin : BUILT_ORIGIN;
     this.folder = env.BRELO_PAGE_SERVER ? null : pageFolder;
     const script = (name: string) =>
       readFileSync(join(scriptFolder, name), 'utf8').replaceAll('__BRELO_ORIGIN__', this.origin);
-    this.scripts = { main: script('main-world.js'), isolated: script('isolated-world.js') };
-    this.updater = createUpdater(env.BRELO_UPDATES, () => void this.quit());
+    this.scripts = {
+      main: script('main-world.js'),
+      isolated: script('isolated-world.js'),
+      frame: script('frame-world.js'),
+    };
+    this.installation = release && Installation.around(dirname(scriptFolder), this.run);
+    this.updater = this.updaterOf(release);
     this.clipboardCount = clipboardChanges(this.platform);
     this.user = new Power(this.platform, () => {
       this.watchesUser = true;
       for (const window of this.open) window.watchUser();
+    });
+  }
+
+  /** Only an installed release that knows whose feed to believe updates itself. */
+  private updaterOf(release: Release | null): Updater {
+    const { installation, run, env } = this;
+    const feed = release && channelConfig(release.channel).updateFeed;
+    if (!installation || !feed || !release.publicKey) return noUpdater;
+    const restart = () => {
+      // By then the new one finds no other instance in its way.
+      process.once('exit', () => {
+        spawn(join(installation.current, LAUNCHER), { env, detached: true, stdio: 'ignore' }).unref();
+      });
+      void this.quit();
+    };
+    const target = `${this.platform}-${process.arch}`;
+    return new FeedUpdater({
+      ...release,
+      publicKey: release.publicKey,
+      feed,
+      target,
+      installation,
+      run,
+      restart,
     });
   }
 
@@ -97,6 +135,24 @@ class ChromiumDesktop implements DesktopShell, House {
     // The browser keeps what the user reads in it.
     chmodSync(userData, 0o700);
     this.keeper = new Secrets(userData, () => keyOfSystem(app.appId));
+    const bus = this.platform === 'linux' ? this.env.DBUS_SESSION_BUS_ADDRESS : undefined;
+    const sender = { appName: app.appName, entry: app.userDataDir, icon: this.launcher().icon };
+    const notifications = new Notifications(bus, sender);
+    this.handle(NOTIFY, async (from, notification) => {
+      const end = await notifications.show(notification as PageNotification);
+      if (end === 'clicked') await from.focus().catch(() => {});
+      return end;
+    });
+  }
+
+  /** How the desktop starts and shows us. A release that was only unpacked leaves that to the installed one. */
+  private launcher(): { command: Command; icon: string } {
+    const { scriptFolder, folders, app } = this;
+    if (!this.packaged) {
+      return { command: [process.execPath, process.argv[1] ?? ''], icon: join(scriptFolder, 'icon.svg') };
+    }
+    const { current } = this.installation ?? new Installation(join(folders.data, app.userDataDir), this.run);
+    return startOf(existsSync(current) ? current : dirname(scriptFolder));
   }
 
   get paths(): DesktopShell['paths'] {
@@ -110,11 +166,10 @@ class ChromiumDesktop implements DesktopShell, House {
   }
 
   registerUrlScheme(scheme: string): Promise<void> {
-    const { appName } = this.app;
-    const command: [string, string] = [process.execPath, process.argv[1] ?? ''];
-    const data = this.env.XDG_DATA_HOME || join(this.folders.home, '.local', 'share');
-    const system = { platform: this.platform, entries: join(data, 'applications'), run: this.run };
-    return registerUrlScheme({ scheme, appName, command }, system);
+    const { appName, userDataDir: name } = this.app;
+    const { data, appData: choices } = this.folders;
+    const system = { platform: this.platform, entries: join(data, 'applications'), choices, run: this.run };
+    return registerUrlScheme({ scheme, appName, name, ...this.launcher() }, system);
   }
 
   /** Links arrive as arguments. Only an application's bundle on macOS would be told of them otherwise. */
@@ -127,8 +182,9 @@ class ChromiumDesktop implements DesktopShell, House {
     if (!program)
       throw new Error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
     const profile = join(this.paths.userData, 'browser');
-    const options = { program, profile, windowClass: this.app.appName, env: this.env };
+    const options = { program, profile, windowClass: this.app.userDataDir, env: this.env };
     this.browser = new Browser(options, opener => this.uninvited(opener));
+    setDetour(async (url, request) => sendThroughWindow(this.page(), url, request));
     if (!first) return;
     this.early = this.browser.open(blankPage(first), first);
     // Whoever opens the window hears of a failure.
@@ -162,6 +218,7 @@ class ChromiumDesktop implements DesktopShell, House {
       this.open = this.open.filter(other => other !== window);
       if (this.open.length === 0) this.allClosedListeners.tell();
     });
+    window.onLoaded(() => void this.installation?.tidy(this.version));
     await window.begin();
     return window;
   }

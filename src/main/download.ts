@@ -1,8 +1,8 @@
 /** Saves a box's file into the user's downloads folder. */
 import { rmSync } from 'node:fs';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
-import type { IncomingMessage } from 'node:http';
 import { join, posix, win32 } from 'node:path';
+import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { LocalConfig } from '../shared/config.ts';
 import { boxUrl, openBox } from './box-http.ts';
@@ -53,7 +53,7 @@ export function dropUnfinished(): void {
 process.on('exit', dropUnfinished);
 
 /** Writes the reply into a new file and answers its path. Nothing is left of a file that breaks off. */
-async function save(reply: IncomingMessage, folder: string, name: string): Promise<string> {
+async function save(reply: Readable, folder: string, name: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const { path, file } = await createUnique(folder, name);
   unfinished.add(path);
@@ -76,13 +76,13 @@ export async function downloadFileToDownloads(
   filename: string,
 ): Promise<string> {
   if (!serverUrl || !token || !remotePath) return '';
-  let reply: IncomingMessage | undefined;
+  let reply: Readable | undefined;
   try {
     const url = boxUrl(serverUrl, `/api/download?path=${encodeURIComponent(remotePath)}`);
     if (!url) return '';
-    reply = await openBox(url, { token });
-    const { statusCode = 0 } = reply;
-    if (statusCode < 200 || statusCode > 299 || statusCode === 204) return '';
+    const { status, body } = await openBox(url, { token });
+    reply = body;
+    if (status < 200 || status > 299 || status === 204) return '';
     const folder = resolveDownloadDir(downloadsDir, system.downloads);
     return await save(reply, folder, localFileName(filename || remotePath, system.platform));
   } catch (error) {

@@ -1,30 +1,37 @@
-/** The program that `npm start` runs. */
-import { join } from 'node:path';
-import { version } from '../../package.json';
+/** The program behind `npm start`, and behind a release's launcher and its installer. */
+import { dirname, join } from 'node:path';
+import { version as sourceVersion } from '../../package.json';
 import { createDesktopShell } from '../desktop/index.ts';
+import { RELEASE as release } from '../shared/release-channels.ts';
 import { startHost } from './host.ts';
 import { startServices, wireUpdater } from './services/index.ts';
 
-// One service's mistake must not take the window with it.
-for (const event of ['uncaughtException', 'unhandledRejection']) {
-  process.on(event, error => console.error('[host]', error));
-}
+const scriptFolder = import.meta.dirname;
+const folder = dirname(scriptFolder);
+const version = release?.version ?? sourceVersion;
+const { env } = process;
 
-const folder = import.meta.dirname;
-const shell = createDesktopShell({
-  pageFolder: join(folder, '..', 'page'),
-  scriptFolder: folder,
-  packaged: false,
-  version,
-  env: process.env,
-});
+async function run(args: string[]): Promise<void> {
+  if (args[0] === '--version') return console.log(version);
+  if (args[0] === '--install' && release) {
+    const { install } = await import('../desktop/release/install.ts');
+    return console.log(await install(release, folder, env));
+  }
 
-try {
-  const host = await startHost(shell, process.argv.slice(2), { startServices, wireUpdater });
+  // One service's mistake must not take the window with it.
+  for (const event of ['uncaughtException', 'unhandledRejection']) {
+    process.on(event, error => console.error('[host]', error));
+  }
+  const shell = createDesktopShell({ pageFolder: join(folder, 'page'), scriptFolder, release, version, env });
+  const host = await startHost(shell, args, { startServices, wireUpdater });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => host.quit());
   await host.ended;
-  process.exit();
-} catch (error) {
-  console.error((error as Error).message);
-  process.exit(1);
 }
+
+run(process.argv.slice(2)).then(
+  () => process.exit(),
+  (error: Error) => {
+    console.error(error.message);
+    process.exit(1);
+  },
+);

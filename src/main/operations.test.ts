@@ -254,6 +254,16 @@ test('the plugin switch is on only for exactly true', async () => {
   }
 });
 
+test('the downloads folder is an absolute path, one below the home folder, or none', async () => {
+  const folderAfter = async (typed: string) => {
+    await shell.ask('downloads:set-dir', typed);
+    return ((await shell.ask('config:get')) as { downloadsDir: string }).downloadsDir;
+  };
+  expect(await folderAfter(' ~/inbox ')).toBe(join(shell.paths.home, 'inbox'));
+  await expect(folderAfter('inbox')).rejects.toThrow('absolute path');
+  expect(await folderAfter('')).toBe('');
+});
+
 test('the file dialog answers a path or that there is none', async () => {
   expect(await shell.ask('dialog:show-open-file')).toEqual({ canceled: true });
   shell.chosenFile = '/home/u/.ssh/id';

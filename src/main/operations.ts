@@ -1,12 +1,13 @@
 /** What the host does for the page: the operating system, the local disk and the configuration file. */
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { DesktopShell, ShellWindow } from '../desktop/api.ts';
 import type { HostChannel, HostOperations } from '../shared/bridge.ts';
 import { openableUrlOrNull } from '../shared/links.ts';
 import type { HostConfig } from './config.ts';
 import { downloadFileToDownloads } from './download.ts';
+import { expandTilde } from './expand-tilde.ts';
 import { titleBarOverlayUpdate } from './main-window.ts';
 import { claimPairing, endPairing } from './pairing.ts';
 
@@ -33,6 +34,12 @@ export function registerHandlers(shell: DesktopShell, config: HostConfig): void 
     'plugins:get-enabled': () => config.current.pluginsEnabled === true,
     'plugins:set-enabled': (_from, value) => {
       config.commit({ pluginsEnabled: value === true });
+    },
+    'downloads:set-dir': (_from, typed) => {
+      const downloadsDir = expandTilde(typed.trim(), paths.home);
+      if (downloadsDir !== '' && !isAbsolute(downloadsDir))
+        throw new Error('The folder needs an absolute path.');
+      config.commit({ downloadsDir });
     },
 
     'clipboard:write-text': (_from, text) => clipboard.writeText(text),

@@ -8,6 +8,8 @@ import type { HostConfig } from './config.ts';
 
 /** After this long the page has given up too, and an answer that still came must not be written. */
 const CLAIM_TIMEOUT_MS = 15_000;
+/** The user waits in the settings meanwhile. */
+const REVOKE_TIMEOUT_MS = 15_000;
 
 /** Trimmed text, or "" for whatever else a hand-edited file may hold. */
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
@@ -88,7 +90,11 @@ export async function unpairBox(
   const url = boxUrl(serverUrl, '/auth/revoke');
   if (!url) return classifyUnpairHttp('unreachable');
   try {
-    const reply = await callBox(url, { method: 'DELETE', token });
+    const reply = await callBox(url, {
+      method: 'DELETE',
+      token,
+      signal: AbortSignal.timeout(REVOKE_TIMEOUT_MS),
+    });
     return classifyUnpairHttp(reply.status);
   } catch {
     return classifyUnpairHttp('unreachable');

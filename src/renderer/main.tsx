@@ -4,18 +4,16 @@ import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { BreloPreload } from '../shared/bridge.ts';
 import { desktopHttpClientSeed } from '../shared/transport.ts';
-import { forgetBox, installHttpTransport } from './box/pairing.ts';
-import { setWindowApi } from './foundation/api.ts';
+import { forgetBox, installBridge, installHttpTransport } from './box/pairing.ts';
 import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken } from './foundation/credentials.ts';
 import { initRendererLogging } from './foundation/log.ts';
+import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot } from './foundation/store/store.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
 import { App, Notice } from './shell/app.tsx';
 import { fetchScreens } from './shell/screens.tsx';
-
-const isDemoMode = new URLSearchParams(location.search).has('demo');
 
 function draw(content: ReactNode): void {
   const root = document.getElementById('root');
@@ -51,8 +49,7 @@ async function boot(): Promise<void> {
   }
   const bridge = getBreloPreload();
   if (bridge) {
-    // Its members are the host's own operations; the rest is missing until a box is paired.
-    setWindowApi({ ...bridge, getClientVersion: bridge.clientVersion });
+    installBridge(bridge);
     await chooseDesktopTransport(bridge);
     void initRendererLogging('desktop');
   }

@@ -39,7 +39,7 @@ interface ShapedMembers {
   delegateList(sessionId?: string): Promise<DelegateJob[]>;
   delegatePendingApprovals(sessionId: string): Promise<DelegateApproval[]>;
   knowledgeChanges(input?: { cursor?: unknown }): Promise<BoxReply<'knowledge:changes'>>;
-  knowledgeSettingsGet(): Promise<Loose>;
+  knowledgeSettingsGet(): Promise<BoxReply<'knowledge:settings-get'>>;
   modelPrefsSet(input?: BoxArgs<'model-prefs:set'>[0]): Promise<unknown>;
   modelPrefsSeed(input?: BoxArgs<'model-prefs:seed'>[0]): Promise<unknown>;
   modelPrefsGet(): Promise<ModelPrefs>;
@@ -61,7 +61,7 @@ interface ShapedMembers {
   opencodeQuestionReject(requestId: string, sessionId: string): Promise<unknown>;
   opencodeQuestionReply(requestId: string, answers: string[][], sessionId: string): Promise<unknown>;
   optimizerSeries(range: '24h' | '7d' | '30d'): Promise<BoxReply<'optimizer:series'>>;
-  routinesGet(id: string, query?: BoxArgs<'routines:get'>[1]): Promise<Loose>;
+  routinesGet(id: string, query?: BoxArgs<'routines:get'>[1]): Promise<BoxReply<'routines:get'>>;
   serverChangelog(): Promise<BoxReply<'server:changelog'>>;
   serverCliUpdate(cliId: string): Promise<BoxReply<'server:cli-update'>>;
   summaryModelStatus(): Promise<Loose>;

@@ -4,6 +4,19 @@
  * box may be; the screen's own reader narrows it.
  */
 import type {
+  AccountHealth,
+  AccountRowState,
+  CustomEndpoint,
+  EndpointWrite,
+  ModelsSetPriceReply,
+  PriceDraft,
+  ProviderAuthReply,
+  ProviderAuthRequest,
+  SeatConnect,
+  UnpricedGroup,
+  UsageResumeView,
+} from './accounts.ts';
+import type {
   ArtifactsList,
   BoxVersion,
   DelegateApproval,
@@ -15,7 +28,6 @@ import type {
   PluginRegistryRow,
   ProgressRecord,
   ProviderView,
-  RoutinesSummary,
   SecretInput,
   SecretMeta,
   ServerChangelog,
@@ -26,6 +38,7 @@ import type {
   UsageStoppedList,
   WebhookMeta,
 } from './box-services.ts';
+import type { CatalogueEntry } from './catalogue.ts';
 import type {
   AgentInfo,
   CachePayload,
@@ -46,6 +59,26 @@ import type {
   SlashCommand,
 } from './chat.ts';
 import type { AppConfig, ModelRef } from './config.ts';
+import type { OpencodeReference, ReferenceUpsert } from './extensions.ts';
+import type {
+  KnowledgeChangesPage,
+  KnowledgePatch,
+  KnowledgeSettings,
+  KnowledgeUndoReply,
+} from './knowledge.ts';
+import type {
+  ConvertPreview,
+  MoveToChatTarget,
+  Routine,
+  RoutineDetail,
+  RoutineFollowup,
+  RoutineInput,
+  RoutineQuery,
+  RoutineRun,
+  RoutineRunDetail,
+  RoutinesSummary,
+  ScheduledJob,
+} from './routines.ts';
 import type { Message } from './transcript.ts';
 import type { Project, SyncPayload, WindowStatusRollup } from './workspace.ts';
 
@@ -91,13 +124,36 @@ export interface ResolvedPath {
   kind?: 'file' | 'dir';
   abs?: string;
   size?: number;
+  mtimeMs?: number;
   reason?: string;
 }
 
 export interface LauncherRow {
   id: string;
   label: string;
-  flags: { key: string; label: string; type: string; default: boolean }[];
+  /** A box that can't keep launch options sends no `value`. */
+  flags: { key: string; label: string; type: string; default: boolean; value?: boolean }[];
+}
+
+export interface PtySpawn {
+  /** Names the pty on the box, in every call and event. */
+  sessionKey: string;
+  cwd: string;
+  cols: number;
+  rows: number;
+  /** What runs in it instead of a plain shell. */
+  launcher?: { id: string; flags: Record<string, boolean> };
+  /** "<project>:<window index>" for a window without a chat. */
+  tmuxTarget?: string;
+}
+
+export interface FolderEntry {
+  abs: string;
+  name: string;
+  kind: 'file' | 'dir';
+  /** By git. */
+  ignored?: boolean;
+  hidden?: boolean;
 }
 
 export type ReviewRef = { repoKey: string; number: number } | { cwd: string };
@@ -171,7 +227,7 @@ interface WorkspaceCalls {
   'fs:list': (input: { dir: string }) =>
     | {
         ok: true;
-        entries: { abs: string; name: string; kind: 'file' | 'dir' }[];
+        entries: FolderEntry[];
         truncated: boolean;
         total: number;
       }
@@ -183,14 +239,7 @@ interface WorkspaceCalls {
   'clipboard:read-image': () => unknown;
   'upload:files': (input: { projectName: string; localPaths: string[] }) => string[];
 
-  'pty:spawn': (input: {
-    sessionKey: string;
-    cwd: string;
-    cols: number;
-    rows: number;
-    launcher?: string;
-    tmuxTarget?: string;
-  }) => unknown;
+  'pty:spawn': (input: PtySpawn) => unknown;
   'pty:write': (sessionKey: string, data: string) => unknown;
   'pty:resize': (sessionKey: string, cols: number, rows: number) => unknown;
   'pty:kill': (sessionKey: string) => unknown;
@@ -250,7 +299,7 @@ interface ForgeCalls {
   }) => Outcome<{ pr: unknown; url?: string }>;
   'forge:merge': (input: { cwd: string; number: number; method: 'merge'; sha: string }) => Outcome;
   'forge:rules-list': () => { repoKey: string; valid: boolean; ruleCount?: number; error?: string }[];
-  'forge:disconnect': () => { ok: boolean };
+  'forge:disconnect': () => { ok: boolean; error?: string };
   'forge:draft-get': (ref: ReviewRef) => unknown;
   'forge:draft-comment': (input: ReviewRef & Loose) => Outcome<{ draft: Loose }>;
   'forge:draft-submit': (input: ReviewRef & { verdict?: string }) => Outcome;
@@ -365,8 +414,8 @@ interface ChatCalls {
   'opencode:commands': (scope?: { directory: string }) => SlashCommand[];
   'opencode:agents': () => AgentInfo[];
   'opencode:find-files': (input: { query: string; directory: string }) => string[];
-  'opencode:references': () => { name: string; description?: string; hidden?: boolean }[];
-  'opencode:set-references': (ops: { upsert: Loose[] }) => { ok: boolean; error?: string };
+  'opencode:references': () => OpencodeReference[];
+  'opencode:set-references': (ops: { upsert: ReferenceUpsert[] }) => { ok: boolean; error?: string };
   'opencode:search-messages': (input: {
     query: string;
     scope: 'all';
@@ -380,25 +429,22 @@ interface ChatCalls {
 interface ModelCalls {
   'opencode:models': () => ProviderModel[];
   'opencode:default-model': () => ModelRef | null;
-  'opencode:model-catalog': () => { supported: boolean; entries?: Loose[] };
-  'opencode:get-providers': () => {
-    id: string;
-    name: string;
-    baseURL: string;
-    hasApiKey: boolean;
-    enabledModels: string[];
-  }[];
-  'opencode:set-providers': (ops: { upsert?: Loose[]; remove?: string[] }) => { ok: boolean; error?: string };
+  'opencode:model-catalog': () => { supported: boolean; entries?: CatalogueEntry[] };
+  'opencode:get-providers': () => CustomEndpoint[];
+  'opencode:set-providers': (ops: { upsert?: EndpointWrite[]; remove?: string[] }) => {
+    ok: boolean;
+    error?: string;
+  };
   'opencode:discover-models': (
     baseURL: string,
     apiKey: string,
-  ) => { ok: true; models: Loose[] } | { ok: false; error: string; detail?: string };
+  ) => { ok: true; models: { id: string }[] } | { ok: false; error: string; detail?: string };
   'opencode:get-subagents': () => unknown;
   'opencode:set-subagents': (ops: Loose) => unknown;
   'opencode:sync-subagents': (input: Loose) => unknown;
   'opencode:restart': () => unknown;
   'opencode:set-model-cost': (input: Loose) => unknown;
-  'opencode:provider-auth': (request: { action: string } & Loose) => { action: string } & Loose;
+  'opencode:provider-auth': (request: ProviderAuthRequest) => ProviderAuthReply;
   'claude:login-cancel': (sessionKey: string) => unknown;
   'opencode:claude-cli-status': () => { installed: boolean; path: string | null };
 
@@ -421,7 +467,7 @@ interface ModelCalls {
     bySession?: { sessionID: string; savedPct: number }[];
   } & Loose;
   'optimizer:series': (input: { range: '24h' | '7d' | '30d' }) => { supported: boolean } & Loose;
-  'optimizer:prices': () => Loose;
+  'optimizer:prices': () => { unpricedByProvider: UnpricedGroup[] };
   'models:table': () => { rows: Loose[]; defaultKey: string | null; defaultLine: string } & Loose;
   'models:picker': () => ModelsPickerResult;
   'models:set-default': (input: { key: string | null }) => ModelsWriteReply;
@@ -432,7 +478,11 @@ interface ModelCalls {
   'models:set-override': (input: { key: string; fields: Loose }) => ModelsWriteReply;
   'models:unidentified': () => Loose;
   'models:declare': (input: { key: string } & Loose) => Loose;
-  'models:set-price': (input: { providerID: string; modelID: string; draft: Loose }) => Loose;
+  'models:set-price': (input: {
+    providerID: string;
+    modelID: string;
+    draft: PriceDraft;
+  }) => ModelsSetPriceReply;
   'model-prefs:get': () => ModelPrefs;
   'model-prefs:set': (input: {
     sessionId?: string;
@@ -457,15 +507,7 @@ export interface ModelsWriteReply {
   field?: string;
 }
 
-type ProviderReply = ProviderView | { error: string };
-
-interface SeatConnect {
-  shape: 'claude-login' | 'oauth-auto';
-  sessionKey?: string;
-  cwd?: string;
-  url?: string;
-  instructions?: string;
-}
+type ProviderReply = ProviderView | { error: string; message?: string };
 
 interface AccountCalls {
   'accounts:list': (input: Record<string, never>) => { providers: ProviderView[] };
@@ -481,7 +523,7 @@ interface AccountCalls {
     provider: string;
     accountId?: string;
     label?: string;
-  }) => { seatId: string; connect: SeatConnect } | { error: string };
+  }) => { seatId: string; connect: SeatConnect } | { error: string; message?: string };
   'accounts:seat-status': (input: { seatId: string }) => {
     state: string;
     seat?: { id: string; label: string; email?: string };
@@ -503,14 +545,8 @@ interface AccountCalls {
   'accounts:resign-cancel': (input: { flowId: string }) => { ok: true };
   'accounts:remove-seat': (input: { provider: string; seatId: string }) => ProviderReply;
   'accounts:session-seat': (input: { sessionId: string }) => SessionSeat | null;
-  'accounts:health': () => {
-    providers: Record<string, { state: string }>;
-    endpoints: Record<string, string>;
-    providerLines?: Loose;
-  };
-  'accounts:row-states': () => {
-    rows: Record<string, { text: string; tone: string; control?: string; registerLine?: string }>;
-  };
+  'accounts:health': () => AccountHealth;
+  'accounts:row-states': () => { rows: Record<string, AccountRowState> };
   'accounts:retry': (input: { providerID: string }) => { ok: boolean; message?: string };
   'accounts:endpoint-probe': (input: { endpointKey: string }) => { ok: boolean; message?: string };
 
@@ -525,8 +561,8 @@ interface AccountCalls {
   'usage-stopped:arm': (conversation: unknown) => unknown;
   'usage-stopped:disarm': (conversation: unknown) => unknown;
   'usage-stopped:stamp-last-looked': () => unknown;
-  'usage-stopped:view': () => Loose;
-  'usage-stopped:apply': (input: { selected: unknown[]; dryRun?: boolean }) => {
+  'usage-stopped:view': () => UsageResumeView;
+  'usage-stopped:apply': (input: { selected: string[]; dryRun?: boolean }) => {
     ok: boolean;
     failed?: unknown;
     message?: string;
@@ -537,16 +573,16 @@ interface AccountCalls {
 }
 
 interface WorkCalls {
-  'schedule:list': (sessionId?: string) => Loose[];
+  'schedule:list': (sessionId?: string) => ScheduledJob[];
   'schedule:delete': (id: string) => { deleted: boolean };
   'schedule:create': (job: Loose) => { ok: boolean; job?: Loose; error?: string };
   'routines:summary': () => RoutinesSummary;
-  'routines:get': (id: string, query: { beforeSeq?: number; findingsOnly?: boolean }) => Loose;
-  'routines:create': (input: Loose) => Loose;
-  'routines:update': (id: string, patch: Loose) => Loose;
+  'routines:get': (id: string, query: RoutineQuery) => RoutineDetail;
+  'routines:create': (input: RoutineInput) => Routine;
+  'routines:update': (id: string, patch: Partial<RoutineInput>) => Routine;
   'routines:delete': (id: string) => { deleted: boolean };
-  'routines:run-now': (id: string) => { run: Loose; alreadyQueued: boolean };
-  'routines:run-get': (runId: string) => Loose;
+  'routines:run-now': (id: string) => { run: RoutineRun; alreadyQueued: boolean };
+  'routines:run-get': (runId: string) => RoutineRunDetail;
   'routines:mark-read': (runIds: string[] | 'all') => { updated: number };
   'routines:memory-set': (id: string, text: string) => { ok: boolean };
   'routines:keep-in-sidebar': (runId: string) => {
@@ -554,13 +590,13 @@ interface WorkCalls {
     windowIndex: number;
     sessionID: string;
   };
-  'routines:convert-preview': (followupId: string) => Loose;
-  'routines:convert-commit': (followupId: string, input: Loose) => Loose;
+  'routines:convert-preview': (followupId: string) => ConvertPreview;
+  'routines:convert-commit': (followupId: string, input: RoutineInput) => Routine;
   'routines:move-to-chat': (
     id: string,
-    target: { type: 'origin' } | { type: 'new' } | { type: 'session'; sessionID: string },
-  ) => Loose;
-  'routines:move-to-routines': (id: string) => Loose;
+    target: MoveToChatTarget,
+  ) => { routine: Routine; followup: RoutineFollowup };
+  'routines:move-to-routines': (id: string) => Routine;
 
   'delegate:list': (sessionId?: string) => DelegateJob[] | { jobs: DelegateJob[] };
   'delegate:start': (input: { prompt: string; sessionID: string; directory: string; model?: ModelRef }) => {
@@ -623,10 +659,10 @@ interface ServiceCalls {
   };
   'server:changelog': (input: Record<string, never>) => ServerChangelog;
   'plugins:registry': () => PluginRegistryRow[];
-  'knowledge:settings-get': (input: Record<string, never>) => Loose;
-  'knowledge:settings-set': (input: { patch: Loose }) => Loose;
-  'knowledge:changes': (input: { cursor?: unknown }) => { items: Loose[]; nextCursor?: unknown };
-  'knowledge:undo': (input: { id: string }) => { ok: boolean; warning?: string };
+  'knowledge:settings-get': (input: Record<string, never>) => KnowledgeSettings;
+  'knowledge:settings-set': (input: { patch: KnowledgePatch }) => KnowledgeSettings;
+  'knowledge:changes': (input: { cursor?: unknown }) => KnowledgeChangesPage;
+  'knowledge:undo': (input: { id: string }) => KnowledgeUndoReply;
   'background:status': (input: Record<string, never>) => Loose;
   'quota:read': () => Loose;
   'cto:conversation-open': () => { sessionId: string; generation: number };

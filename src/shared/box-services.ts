@@ -224,6 +224,8 @@ export interface UsageWindow {
   tone?: string;
   active?: boolean;
   stale?: boolean;
+  /** The box marks it as the limit that binds. */
+  binding?: boolean;
   scope?: string | null;
   models?: string[];
 }
@@ -234,7 +236,7 @@ export interface UsageSnapshot {
   planLabel?: string;
   windows: UsageWindow[];
   fetchedAt?: number;
-  extras?: unknown;
+  extras?: { label: string; value: string }[];
 }
 
 export interface UsageAlert {
@@ -304,13 +306,6 @@ export interface ProgressRecord {
   detail?: string;
 }
 
-export interface RoutinesSummary {
-  needsYou?: number;
-  unread?: number;
-  routines?: Record<string, unknown>[];
-  [other: string]: unknown;
-}
-
 export interface HandoffRecord {
   id: string;
   fromSessionId: string;
@@ -369,6 +364,7 @@ export interface WebhookMeta {
   unsigned?: boolean;
   lastDeliveredAt?: number | null;
   deliveries?: number;
+  sessionID?: string;
 }
 
 export interface ArtifactItem {

@@ -79,6 +79,8 @@ export interface HostOperations {
   'client:version': () => { version: string };
   'plugins:get-enabled': () => boolean;
   'plugins:set-enabled': (value: boolean) => void;
+  /** "" stands for the system's own folder. Rejects a path that isn't absolute. */
+  'downloads:set-dir': (folder: string) => void;
   'clipboard:write-text': (text: string) => void;
   /** PNG bytes. */
   'clipboard:read-image': () => Uint8Array | null;
@@ -148,6 +150,7 @@ export interface BreloPreload {
   authUnpair: Ask<'auth:unpair'>;
   pluginsGetEnabled: Ask<'plugins:get-enabled'>;
   pluginsSetEnabled: Ask<'plugins:set-enabled'>;
+  setDownloadsDir: Ask<'downloads:set-dir'>;
   clientVersion: Ask<'client:version'>;
   clipboardWriteText: Ask<'clipboard:write-text'>;
   clipboardReadImage: Ask<'clipboard:read-image'>;

@@ -222,72 +222,6 @@ export const BOX_CHANNELS = {
 } as const;
 
 /**
- * Calls that do more when they reach the box twice, such as a prompt, or then answer that they failed, such as a
- * deletion. All others only read, or set what they say. When a kept connection breaks before the reply, a browser
- * sends its request once more without asking.
- */
-export const NEVER_REPEATED: ReadonlySet<string> = new Set<string>([
-  BOX_CHANNELS.tmuxNewSession,
-  BOX_CHANNELS.tmuxNewWindow,
-  BOX_CHANNELS.tmuxRenameSession,
-  BOX_CHANNELS.tmuxKillSession,
-  BOX_CHANNELS.tmuxKillWindow,
-  BOX_CHANNELS.projectCreateScratch,
-  BOX_CHANNELS.sessionsMaterialize,
-  BOX_CHANNELS.sessionsClose,
-  BOX_CHANNELS.gitAddWorktree,
-  BOX_CHANNELS.forgeShip,
-  BOX_CHANNELS.forgeMerge,
-  BOX_CHANNELS.forgeDraftComment,
-  BOX_CHANNELS.forgeDraftSubmit,
-  BOX_CHANNELS.forgeThreadReply,
-  BOX_CHANNELS.forgeCloneStart,
-  BOX_CHANNELS.ptyWrite,
-  BOX_CHANNELS.authPair,
-  BOX_CHANNELS.opencodePrompt,
-  BOX_CHANNELS.opencodeRunCommand,
-  BOX_CHANNELS.opencodeAbort,
-  BOX_CHANNELS.opencodeInboxCancel,
-  BOX_CHANNELS.opencodeInboxSetDelivery,
-  BOX_CHANNELS.opencodePermissionReply,
-  BOX_CHANNELS.opencodeQuestionReply,
-  BOX_CHANNELS.opencodeQuestionReject,
-  BOX_CHANNELS.opencodeForkSession,
-  BOX_CHANNELS.opencodeCompactSession,
-  BOX_CHANNELS.opencodeClearSession,
-  BOX_CHANNELS.opencodeCreateEphemeralSession,
-  BOX_CHANNELS.opencodeRestart,
-  BOX_CHANNELS.opencodeProviderAuth,
-  BOX_CHANNELS.accountsAddSeat,
-  BOX_CHANNELS.accountsAddSeatConfirm,
-  BOX_CHANNELS.accountsResignSeat,
-  BOX_CHANNELS.accountsRemoveSeat,
-  BOX_CHANNELS.usageRemindAtReset,
-  BOX_CHANNELS.scheduleCreate,
-  BOX_CHANNELS.scheduleDelete,
-  BOX_CHANNELS.routinesCreate,
-  BOX_CHANNELS.routinesRunNow,
-  BOX_CHANNELS.routinesConvertCommit,
-  BOX_CHANNELS.routinesKeepInSidebar,
-  BOX_CHANNELS.routinesMoveToChat,
-  BOX_CHANNELS.routinesMoveBack,
-  BOX_CHANNELS.delegateStart,
-  BOX_CHANNELS.delegateApprove,
-  BOX_CHANNELS.delegateDecline,
-  BOX_CHANNELS.delegateStop,
-  BOX_CHANNELS.secretsSet,
-  BOX_CHANNELS.secretsDelete,
-  BOX_CHANNELS.webhookDelete,
-  BOX_CHANNELS.serverUpdateApply,
-  BOX_CHANNELS.knowledgeUndo,
-  BOX_CHANNELS.handoffCreate,
-  BOX_CHANNELS.handoffStart,
-  BOX_CHANNELS.handoffRetry,
-  BOX_CHANNELS.handoffRewrite,
-  BOX_CHANNELS.ctoConversationSubmit,
-]);
-
-/**
  * Every operation that crosses a process or machine boundary by name, once.
  * A key is the name's segments joined in camel case, but for seven short-hands.
  */
@@ -296,6 +230,7 @@ export const IPC = {
   clientVersion: 'client:version',
   pluginsGetEnabled: 'plugins:get-enabled',
   pluginsSetEnabled: 'plugins:set-enabled',
+  setDownloadsDir: 'downloads:set-dir',
   clipboardReadText: 'clipboard:read-text',
   readLocalFile: 'fs:read-local-file',
   revealInFolder: 'shell:reveal-in-folder',

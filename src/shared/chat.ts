@@ -32,7 +32,7 @@ export interface PromptRequest extends PromptOptions {
   sessionId: string;
   text: string;
   model?: ModelSelection;
-  attachments: PromptAttachment[];
+  attachments?: PromptAttachment[];
   mentions?: ResolvedMention[];
   agent?: string;
 }
@@ -56,6 +56,8 @@ export interface PermissionRequest {
   sessionID: string;
   permission: string;
   metadata?: { filepath?: string; command?: string; [other: string]: unknown };
+  /** What it is about, in the engine's own words: addresses, paths, commands. */
+  patterns?: string[];
   /** What an "always" answer would allow from now on. */
   always?: string[];
 }

@@ -59,5 +59,7 @@ export interface AppConfig {
   shareAnalytics?: boolean;
   theme?: string;
   pinnedWindows?: string[];
+  opencodePort?: number;
+  forgeRulesEnabled?: boolean;
   [other: string]: unknown;
 }

@@ -1,6 +1,20 @@
 /** What hangs on the release that runs: its folder, its link scheme, its names and its web addresses. */
 
-const WEB_HOST = 'https://brelo.dev';
+/** What `npm run package` builds into a release. */
+export interface Release {
+  version: string;
+  channel: string;
+  /** Vouches for the update feed. Without it the release doesn't update itself. */
+  publicKey: string | null;
+}
+
+declare const __RELEASE__: Release | undefined;
+declare const __WEB_HOST__: string | undefined;
+
+/** Null when the client runs from its sources. */
+export const RELEASE: Release | null = typeof __RELEASE__ === 'undefined' ? null : __RELEASE__;
+
+export const WEB_HOST = typeof __WEB_HOST__ === 'undefined' ? 'https://brelo.dev' : __WEB_HOST__;
 
 export interface ReleaseChannelConfig {
   id: 'prod' | 'staging' | 'dev';
@@ -55,7 +69,7 @@ export const CHANNELS: Readonly<Record<ReleaseChannelConfig['id'], Readonly<Rele
 };
 
 /** The release that a packaged build is made for. */
-export const BAKED_CHANNEL = 'prod';
+export const BAKED_CHANNEL = RELEASE?.channel ?? 'prod';
 
 /** Run from its sources, the client keeps to a folder and a link scheme of its own. */
 export const resolveChannel = (packaged: boolean, baked: string): string => (packaged ? baked : 'dev');

@@ -17,6 +17,8 @@ export interface MessageInfo {
   providerID?: string;
   tokens?: TokenUse;
   finish?: string;
+  /** Why the turn ended here. The user's stop is one of these too. */
+  error?: { name: string; data?: { message?: string } };
   /** Set on a user message that a slash command produced. */
   command?: { name: string; arguments: string };
   /** Marks the page's own copy of a prompt, until the box's copy arrives. */
@@ -29,6 +31,8 @@ export interface ToolState {
   status?: 'pending' | 'running' | 'completed' | 'error';
   input?: Record<string, unknown>;
   output?: string;
+  /** Why it failed. Such a call has no `output`. */
+  error?: string;
   title?: string;
   metadata?: Record<string, unknown>;
   time?: { start?: number; end?: number };

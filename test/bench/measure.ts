@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 
 /** Warm-up rounds are for the engine, which compiles what runs often. */
@@ -41,3 +42,36 @@ export const timeFrames = (count: number) =>
     };
     next();
   });
+
+interface TraceEvent {
+  name: string;
+  tid: number;
+  /** In microseconds, by the clock and by the thread's own time. */
+  dur?: number;
+  tdur?: number;
+}
+
+/** Fails when one task of the page works too long meanwhile. By the clock it also waits for a busy machine. */
+export async function judgeBlocking(name: string, limitMs: number, page: Page, act: () => Promise<unknown>) {
+  const session = await page.context().newCDPSession(page);
+  const batches: unknown[] = [];
+  session.on('Tracing.dataCollected', ({ value }) => batches.push(value));
+  await session.send('Tracing.start', {
+    categories: 'devtools.timeline,disabled-by-default-devtools.timeline',
+  });
+  await act();
+  const complete = new Promise(resolve => session.once('Tracing.tracingComplete', resolve));
+  await session.send('Tracing.end');
+  await complete;
+
+  const events = batches.flat() as TraceEvent[];
+  const pageThread = events.find(event => event.name === 'Layout')?.tid;
+  const tasks = events.filter(event => event.name === 'RunTask' && event.tid === pageThread);
+  const longest = (by: 'dur' | 'tdur') =>
+    Math.round(tasks.reduce((most, task) => Math.max(most, task[by] ?? 0), 0) / 1000);
+  console.log(
+    `${name}: longest task ${longest('tdur')} ms, ${longest('dur')} by the clock (may take ${limitMs} ms)`,
+  );
+  expect(longest('tdur'), name).toBeGreaterThan(0);
+  expect(longest('tdur'), name).toBeLessThan(limitMs);
+}

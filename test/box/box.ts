@@ -13,14 +13,22 @@ import { artifacts } from './answers/artifacts.ts';
 import { automation } from './answers/automation.ts';
 import { chat } from './answers/chat.ts';
 import { cto } from './answers/cto.ts';
+import { endpoints } from './answers/endpoints.ts';
 import { files } from './answers/files.ts';
 import { forge } from './answers/forge.ts';
 import { HostDesk } from './answers/host.ts';
 import { jobs } from './answers/jobs.ts';
+import { knowledge } from './answers/knowledge.ts';
+import { Limits } from './answers/limits.ts';
 import { models } from './answers/models.ts';
 import { Pairing } from './answers/pairing.ts';
+import { routines } from './answers/routines.ts';
+import { settings } from './answers/settings.ts';
+import { SignIns } from './answers/sign-ins.ts';
+import { Terminals } from './answers/terminals.ts';
 import { Upkeep } from './answers/upkeep.ts';
 import { voice } from './answers/voice.ts';
+import { WIDGET_PATH, widgets } from './answers/widgets.ts';
 import { workspace } from './answers/workspace.ts';
 import { type Answer, answered, Controls } from './controls.ts';
 import { BoxCore, type Family, type Paths } from './core.ts';
@@ -65,7 +73,14 @@ const NEWER_CHANNELS = new Set([
   'opencode:inbox-set-delivery',
   'models:picker',
   'accounts:row-states',
+  'usage-stopped:view',
+  'optimizer:prices',
   'server:changelog',
+  'tmux:restore-preview',
+  'launchers:set-flag',
+  'forge:rules-list',
+  'knowledge:settings-get',
+  'knowledge:changes',
 ]);
 
 const parse = (body: Buffer): Record<string, unknown> => {
@@ -97,6 +112,9 @@ export class TestBox extends Controls {
   readonly upkeep: Upkeep;
   /** What the desktop's host process reports and runs. */
   readonly host: HostDesk;
+  readonly terminals: Terminals;
+  readonly signIns: SignIns;
+  readonly limits: Limits;
   private readonly line: Line;
   private readonly family: Required<Family>;
 
@@ -108,21 +126,32 @@ export class TestBox extends Controls {
     this.pairing = new Pairing(options.reusableCode ?? false);
     this.upkeep = new Upkeep(this.core, () => this.restart());
     this.host = new HostDesk(this.core);
+    this.terminals = new Terminals(this.core);
+    this.signIns = new SignIns(this.core, this.terminals);
+    this.limits = new Limits(this.agents);
     const families: Family[] = [
       this.pairing.family(),
       this.upkeep.family(),
       this.host.family(),
+      this.terminals.family(),
       workspace(this.agents),
       chat(this.agents),
       jobs(this.agents),
       files(this.core),
       models(this.core),
       accounts(this.core),
+      endpoints(this.core),
+      this.signIns.family(),
+      this.limits.family(),
       automation(this.core),
+      routines(this.agents),
       artifacts(this.core),
       forge(this.core),
       voice(this.core),
+      widgets(this.core),
       cto(this.core),
+      settings(this.core),
+      knowledge(this.core),
     ];
     this.family = {
       calls: Object.assign({}, ...families.map(({ calls }) => calls)),
@@ -140,6 +169,7 @@ export class TestBox extends Controls {
       greeting: () => this.runningSet(),
     });
     this.core.deliver = frame => this.line.send(frame);
+    this.core.address = () => this.url;
     options.fixture?.(this.agents);
   }
 
@@ -222,6 +252,7 @@ export class TestBox extends Controls {
 
   async stop() {
     this.agents.stopAll();
+    this.terminals.stop();
     await this.line.close();
   }
 
@@ -253,7 +284,8 @@ export class TestBox extends Controls {
   private refusal({ url, token }: LineRequest, isCall: boolean): LineReply | null {
     if (this.upkeep.restarting) return reply(502, { error: 'bad gateway' });
     const known = token !== null && this.pairing.tokens.has(token);
-    if (!known && !url.pathname.startsWith('/auth/')) return reply(401, { error: 'authentication required' });
+    const isOpen = ['/auth/', WIDGET_PATH].some(path => url.pathname.startsWith(path));
+    if (!known && !isOpen) return reply(401, { error: 'authentication required' });
     return isCall && this.upkeep.upgrading ? reply(503, { upgrade: true }) : null;
   }
 

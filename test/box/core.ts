@@ -54,6 +54,9 @@ export class BoxCore {
   /** Set by the wire. */
   deliver: (frame: BusEnvelope) => void = () => {};
 
+  /** Where clients reach the box, once it is open. */
+  address: () => string = () => '';
+
   /** Fixtures tell what happened in the past; their turns run on this clock. */
   past: number | null = null;
 

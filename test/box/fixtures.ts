@@ -3,7 +3,8 @@ import type { DelegateJob, Seat } from '../../src/shared/box-services.ts';
 import type { Agents } from './agents/agents.ts';
 import { tellJob } from './agents/job-turn.ts';
 import { GUARD, PROPOSE_PLAN, ROUTES_DIFF } from './agents/unscripted.ts';
-import { bash, edit, read, type Step, todo } from './script.ts';
+import { bash, edit, grep, read, type Step, todo } from './script.ts';
+import { settledIn } from './settings-fixture.ts';
 import { type ChatSession, HOME } from './state.ts';
 
 const MINUTE = 60_000;
@@ -73,6 +74,7 @@ export function workday(agents: Agents) {
 
   for (const [path, text] of Object.entries(INFRA_FILES))
     state.files.set(`${HOME}/projects/infra/${path}`, text);
+  state.gitChanges.set(`${HOME}/projects/infra/services/billing/routes.ts`, 'M');
   state.files.set(`${HOME}/projects/lumerant/errors.svg`, PICTURE);
 
   state.config = {
@@ -132,6 +134,7 @@ export function workday(agents: Agents) {
   });
 
   services(agents, deploy);
+  settledIn(agents);
 }
 
 const backfillPlan = [
@@ -194,18 +197,8 @@ const deployBilling = (agents: Agents, deploy: ChatSession) =>
     [
       { think: 'Both endpoints read one table. What differs is which rows have moved.' },
       ...Object.keys(INFRA_FILES).map(path => read(path)),
-      {
-        call: 'grep',
-        input: { pattern: 'legacyUrl' },
-        title: 'legacyUrl',
-        output: 'services/billing/legacy.ts:7',
-      },
-      {
-        call: 'grep',
-        input: { pattern: 'migratedAt' },
-        title: 'migratedAt',
-        output: 'services/billing/invoices.ts:3',
-      },
+      grep('legacyUrl', ['services/billing/legacy.ts:7']),
+      grep('migratedAt', ['services/billing/invoices.ts:3']),
       { say: GUARD },
       edit('services/billing/routes.ts', ROUTES_DIFF),
       { say: 'Now the staging database.\n' },
@@ -228,12 +221,7 @@ const deployBilling = (agents: Agents, deploy: ChatSession) =>
 function investigate(agents: Agents, errors: ChatSession) {
   earlier(agents, 30, errors, 'Orders answer with 500 now and then. Find out why.', [
     { think: 'Errors that come and go often hang on a connection.' },
-    {
-      call: 'grep',
-      input: { pattern: 'status\\(500\\)' },
-      title: 'status(500)',
-      output: 'src/orders/get.ts:31',
-    },
+    grep('status\\(500\\)', ['src/orders/get.ts:31']),
     { think: 'Only one place answers so. What does it wait for?' },
     read('src/orders/get.ts'),
     { think: 'A pool of five, and every request takes two.' },
@@ -249,12 +237,7 @@ function investigate(agents: Agents, errors: ChatSession) {
       subagent: 'Find other callers of the pool',
       agent: 'explore',
       steps: [
-        {
-          call: 'grep',
-          input: { pattern: 'pool.connect' },
-          title: 'pool.connect',
-          output: 'src/mail/send.ts:9',
-        },
+        grep('pool.connect', ['src/mail/send.ts:9']),
         { say: 'Only the mailer uses it besides, and it takes one connection.' },
       ],
     },
@@ -326,6 +309,12 @@ function services({ core }: Agents, deploy: ChatSession) {
       fetchedAt: now,
     },
   ];
+  const enabledModels = ['lab-coder-32b', 'lab-reasoner-70b'];
+  state.access.endpoints = [
+    { id: 'lab-server', name: 'Lab server', baseURL: 'https://models.example.com/v1', enabledModels },
+  ];
+  state.access.failingModels.add('lab-server/lab-reasoner-70b');
+  state.access.catalogue = enabledModels.map(id => ({ id: `lab/${id}`, limit: { context: 128_000 } }));
   state.sessionSeats.set(deploy.id, {
     provider: 'claude',
     seatId: 'work',
@@ -333,7 +322,6 @@ function services({ core }: Agents, deploy: ChatSession) {
     seatLabel: 'Work',
   });
   state.cto = { dot: 'active', needsYouCount: 1 };
-  state.routines = { needsYou: 0, unread: 2, routines: [] };
   state.pullRequests.set(deploy.directory, {
     pr: {
       number: 482,

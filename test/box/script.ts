@@ -28,6 +28,19 @@ export interface JobScript {
   result: string;
 }
 
+export interface Shown {
+  path: string;
+  mime: string;
+  title?: string;
+  width?: number;
+  height?: number;
+  /** What the agent writes to the path first. */
+  content?: string | Uint8Array;
+  /** It is being made until this name is released. */
+  until?: string;
+  fails?: true;
+}
+
 export type Step =
   | { think: Line }
   | { say: Line; perSecond?: number }
@@ -37,7 +50,9 @@ export type Step =
   | { plan: PlanProposal }
   | { subagent: string; agent?: string; prompt?: string; steps: Step[] }
   | JobScript
-  | { show: { path: string; mime: string; title?: string; width?: number; height?: number } }
+  | { show: Shown }
+  /** Without `html` it fails. */
+  | { widget: string; html?: string; aspectRatio?: number }
   | { progress: Omit<ProgressRecord, 'sessionID'> | null }
   | { retry: { attempt: number; message: string } & Record<string, unknown> }
   /** Cuts the reply off and ends the turn. */
@@ -66,12 +81,37 @@ export const edit = (filePath: string, diff: string, more: Partial<ToolCall> = {
   };
 };
 
-export const read = (filePath: string, output = '(file read)'): ToolCall => ({
-  call: 'read',
-  input: { filePath },
-  title: filePath,
-  output,
-  takes: 250,
+export function read(filePath: string, content = 'export {};'): ToolCall {
+  const lines = content.split('\n').map((line, at) => `${at + 1}: ${line}`);
+  const body = `${lines.join('\n')}\n\n(End of file - total ${lines.length} lines)`;
+  return {
+    call: 'read',
+    input: { filePath },
+    title: filePath,
+    output: `<path>${filePath}</path>\n<type>file</type>\n<content>\n${body}\n</content>`,
+    takes: 250,
+  };
+}
+
+/** A hit is written "path:line". */
+export function grep(pattern: string, hits: string[], more: Partial<ToolCall> = {}): ToolCall {
+  const found = hits.map(hit => hit.replace(/:(\d+)$/, (_, line) => `:\n  Line ${line}: ${pattern}`));
+  return {
+    call: 'grep',
+    input: { pattern },
+    title: pattern,
+    output: hits.length > 0 ? `Found ${hits.length} matches\n${found.join('\n\n')}` : 'No files found',
+    metadata: { matches: hits.length, truncated: false },
+    ...more,
+  };
+}
+
+export const glob = (pattern: string, paths: string[]): ToolCall => ({
+  call: 'glob',
+  input: { pattern },
+  title: pattern,
+  output: paths.join('\n') || 'No files found',
+  metadata: { count: paths.length, truncated: false },
 });
 
 export const bash = (command: string, output: string, more: Partial<ToolCall> = {}): ToolCall => ({

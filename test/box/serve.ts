@@ -1,16 +1,26 @@
 /** `npm run box`: a box to try the client with, and keys to play its misfortunes by hand. */
 import { emitKeypressEvents } from 'node:readline';
 import { parseArgs } from 'node:util';
+import { fireDue } from './agents/routine-runs.ts';
 import { CUES } from './agents/unscripted.ts';
 import { type Fixture, startBox, type TestBox } from './box.ts';
 import { askingForYou, flood, longTranscript, manySessions, small, workday } from './fixtures.ts';
+import { withRoutines } from './routines-fixture.ts';
+import { tightPlans } from './seats.ts';
+import { specialFiles } from './special-files.ts';
 
 const FIXTURES: Record<string, Fixture> = {
-  workday,
+  workday(agents) {
+    workday(agents);
+    withRoutines(agents);
+  },
   small,
+  routines: withRoutines,
+  seats: tightPlans,
   asking: askingForYou,
   many: manySessions(500),
   long: longTranscript(10_000),
+  files: specialFiles,
 };
 
 const { values } = parseArgs({
@@ -66,6 +76,8 @@ const KEYS: Record<string, [what: string, act: (box: TestBox) => unknown]> = {
     () =>
       box.push({ kind: 'desktopNotify', payload: { title: 'Staging', body: 'The migration is through.' } }),
   ],
+  x: ["use up the first seat's limit", () => box.limits.use(100)],
+  z: ['let that limit reset', () => box.limits.reset()],
   q: ['quit', () => process.exit()],
 };
 
@@ -95,7 +107,9 @@ if (process.stdin.isTTY) {
 setTimeout(() => {
   box.release('backfill');
   box.release('csv-export');
+  box.release('routines');
 }, 20_000);
+setInterval(() => fireDue(box.agents), 20_000);
 setInterval(() => {
   const csv = [...box.state.sessions.values()].find(({ title }) => title === 'Add CSV export');
   if (csv && !csv.running) box.agents.ask(csv, 'Go on with the next part of the export, in a long report.');

@@ -1,4 +1,6 @@
 /** Everything the box remembers. Calls and scripted turns change it; fixtures fill it. */
+import type { RoutinesWorld } from '../../src/renderer/demo/routines/store.ts';
+import { nextCronRun } from '../../src/renderer/routines/cron.ts';
 import type { BoxReply } from '../../src/shared/box-calls.ts';
 import type {
   ArtifactItem,
@@ -8,7 +10,6 @@ import type {
   HandoffRecord,
   ProgressRecord,
   ProviderView,
-  RoutinesSummary,
   SecretMeta,
   SessionSeat,
   UsageAlert,
@@ -26,8 +27,11 @@ import type {
   SlashCommand,
 } from '../../src/shared/chat.ts';
 import type { AppConfig, ModelRef } from '../../src/shared/config.ts';
+import type { ScheduledJob } from '../../src/shared/routines.ts';
 import type { Message, RunView } from '../../src/shared/transcript.ts';
 import type { Project } from '../../src/shared/workspace.ts';
+import { type AccessState, emptyAccess } from './access-state.ts';
+import { emptySettings, type SettingsState } from './settings-state.ts';
 
 /** A request that the agent waits for. `answer` lets it go on. */
 export interface Ask<Request, Answer> {
@@ -75,6 +79,7 @@ export interface ChatSession {
 
 export interface BoxState {
   config: AppConfig;
+  settings: SettingsState;
   projects: Project[];
   sessions: Map<string, ChatSession>;
   /** What "always" answers allow. */
@@ -85,20 +90,26 @@ export interface BoxState {
   /** File contents by absolute path; a folder is there when a file below it is, or when it is in `folders`. */
   files: Map<string, string | Uint8Array>;
   folders: Set<string>;
+  /** Files and folders that the box's user may not open. */
+  refusedPaths: Set<string>;
+  /** Git's letter for each changed file, by absolute path. */
+  gitChanges: Map<string, string>;
   /** Branch by working folder; the folders are worktrees of one repository when they share `repository`. */
   worktrees: { path: string; branch: string; repository: string; dirty?: boolean }[];
   models: ProviderModel[];
   defaultModel: ModelRef | null;
   modelPrefs: ModelPrefs;
   commands: SlashCommand[];
+  access: AccessState;
   providers: ProviderView[];
   sessionSeats: Map<string, SessionSeat>;
   usage: UsageSnapshot[];
   usageAlerts: UsageAlert[];
   usageStopped: { conversation: string; armed?: boolean; [other: string]: unknown }[];
   cto: CtoState;
-  routines: RoutinesSummary;
-  schedules: Record<string, unknown>[];
+  routines: RoutinesWorld;
+  /** Scheduled notices. A chat's scheduled prompts are among the routines' follow-ups. */
+  schedules: ScheduledJob[];
   secrets: SecretMeta[];
   webhooks: WebhookMeta[];
   handoffs: HandoffRecord[];
@@ -113,6 +124,7 @@ export const absolute = (path: string) => path.replace(/^~(?=\/|$)/, HOME).repla
 
 export const emptyState = (): BoxState => ({
   config: {},
+  settings: emptySettings(),
   projects: [],
   sessions: new Map(),
   allowed: new Set(),
@@ -120,6 +132,8 @@ export const emptyState = (): BoxState => ({
   approvals: [],
   files: new Map(),
   folders: new Set([HOME]),
+  refusedPaths: new Set(),
+  gitChanges: new Map(),
   worktrees: [],
   models: [
     model('anthropic', 'claude-opus-4-7', 'Claude Opus 4.7', 200_000),
@@ -133,13 +147,24 @@ export const emptyState = (): BoxState => ({
     { name: 'compare-envs', description: 'Show what differs between staging and production' },
     { name: 'audit', description: 'Look for known holes in the dependencies', background: true },
   ],
+  access: emptyAccess(),
   providers: [],
   sessionSeats: new Map(),
   usage: [],
   usageAlerts: [],
   usageStopped: [],
   cto: { dot: 'active', needsYouCount: 0 },
-  routines: { needsYou: 0, unread: 0, routines: [] },
+  routines: {
+    routines: [],
+    runs: [],
+    followups: [],
+    memory: new Map(),
+    stats: new Map(),
+    ids: 0,
+    now: Date.now,
+    nextOf: cron => nextCronRun(cron, Date.now()),
+    chatTitle: () => null,
+  },
   schedules: [],
   secrets: [],
   webhooks: [],

@@ -82,6 +82,7 @@ test('a question and a plan are answered by keyboard', async () => {
   await field().press('Enter');
   await text('Until when?').waitFor();
   await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
   await page.keyboard.press('Space');
   await page.keyboard.press('Enter');
   await text('Noted: Friday.').waitFor();
@@ -129,17 +130,19 @@ test('a busy agent is steered and stopped, and a waiting prompt comes back to be
   await text('They know.').waitFor();
 });
 
-test('what is sent while the line is down stays in the composer, and goes out when the user sends it again', async () => {
+test('what is sent while the line is down comes back to the composer, and goes out when the user sends it again', async () => {
   const { box, page } = client;
   await open('Newsletter');
   await box.goOffline();
   await field().fill('Write about the new prices');
   await field().press('Enter');
-  await text("Couldn't send the message").waitFor();
-  expect(await field().inputValue()).toBe('Write about the new prices');
+  await text('The message may have arrived').waitFor();
+  await text('Write about the new prices').waitFor();
 
   await box.comeBack();
   await page.evaluate(() => api.connectionRetryNow());
+  await text("Couldn't send the message").waitFor();
+  expect(await field().inputValue()).toBe('Write about the new prices');
   box.script([{ say: 'A draft is ready.' }]);
   await field().press('Enter');
   await text('A draft is ready.').waitFor();

@@ -63,7 +63,7 @@ describe('a window', () => {
         <iframe name="sandboxed" sandbox="allow-scripts" srcdoc="sandboxed"></iframe>`,
       ),
       scriptFolder: join(dist, 'host'),
-      packaged: false,
+      release: null,
       version: '0.0.0',
       env: home.env,
     });
@@ -310,35 +310,6 @@ describe.skipIf(process.platform !== 'linux')('a client', () => {
     expect(await client.ended).toBe(0);
     await expect.poll(processes).toEqual([]);
   });
-});
-
-test('an update is found, fetched and installed at the page’s word', async () => {
-  const home = createHome();
-  const env = { ...home.env, BRELO_UPDATES: JSON.stringify({ version: '9.0.0' }) };
-  const client = startClient({ ...home, env }, 'host/main.js');
-  const page = await attach(home);
-  const story = await page.evaluate(async () => {
-    const bridge = __breloPreload;
-    const notices: unknown[] = [];
-    bridge.onAutoUpdateProgress(({ percent }) => notices.push(percent));
-    const downloaded = new Promise<void>(resolve =>
-      bridge.onAutoUpdateDownloaded(({ version }) => {
-        notices.push(version);
-        resolve();
-      }),
-    );
-    const check = await bridge.autoUpdateCheck();
-    await bridge.autoUpdateDownload();
-    await downloaded;
-    return { check, notices };
-  });
-  expect(story).toEqual({
-    check: { supported: true, available: true, version: '9.0.0' },
-    notices: [0, 50, 100, '9.0.0'],
-  });
-  page.evaluate(() => __breloPreload.autoUpdateInstall()).catch(() => {});
-  expect(await client.ended).toBe(0);
-  home.remove();
 });
 
 function readIfThere(

@@ -1,5 +1,6 @@
 import { ComposerController } from '../../src/renderer/composer/controller.ts';
 import { ModelChoice } from '../../src/renderer/composer/model-choice.ts';
+import { writingAt } from '../../src/renderer/composer/writing.ts';
 import { SessionStream } from '../../src/renderer/stream/session-stream.ts';
 import { TranscriptState } from '../../src/renderer/stream/transcript.ts';
 
@@ -15,7 +16,7 @@ export function chatParts(sessionId: string) {
       configDefaultModel: null,
     },
     new ModelChoice(sessionId, { kind: 'server-default' }, null),
-    { input: '' },
+    writingAt(crypto.randomUUID()),
   );
   return { transcript, composer, stream: new SessionStream(transcript) };
 }

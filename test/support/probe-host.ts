@@ -6,7 +6,7 @@ const [pageFolder = ''] = process.argv.slice(2);
 const shell = createDesktopShell({
   pageFolder,
   scriptFolder: join(import.meta.dirname, '..', 'host'),
-  packaged: false,
+  release: null,
   version: '0.0.0',
   env: process.env,
 });
@@ -15,6 +15,7 @@ if (!(await shell.singleInstance(args => console.log('given', args.at(-1))))) {
   console.log('second');
   process.exit();
 }
+await shell.registerUrlScheme('probe');
 shell.onAllClosed(async () => {
   await shell.quit();
   process.exit();

@@ -1,10 +1,10 @@
 /** The installed Chromium that shows our windows: one process for one profile, driven over a pipe. */
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DevTools, type Session } from './pipe.ts';
+import { writePreferences } from './preferences.ts';
 
 export interface BrowserOptions {
   program: string;
@@ -55,12 +55,7 @@ const AWAKE = [
   '--disable-backgrounding-occluded-windows',
 ];
 
-/** Otherwise the browser offers to keep the keys that the user types into our settings, and to translate us. */
-const PREFERENCES = {
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  translate: { enabled: false },
-};
+const HOLD_NEW_TARGETS = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 
 /** How long an older browser on the same profile may take to end. */
 const RETRY_MS = 100;
@@ -112,6 +107,10 @@ export class Browser {
     return [
       `--user-data-dir=${profile}`,
       `--class=${windowClass}`,
+      // On Wayland the browser would ignore the class.
+      ...(process.platform === 'linux' && env.DISPLAY && !this.headless ? ['--ozone-platform=x11'] : []),
+      // Cuts its menus down to editing, and locks the developer tools.
+      ...(env.BRELO_PAGE_SERVER ? [] : ['--force-app-mode']),
       ...QUIET,
       ...AWAKE,
       ...QUICK,
@@ -137,7 +136,7 @@ export class Browser {
   private async startProcess(blank: string, { width, height }: Size): Promise<void> {
     const flags = ['--remote-debugging-pipe', ...this.flags(blank)];
     const isNew = !existsSync(this.options.profile);
-    if (isNew) this.writePreferences();
+    writePreferences(this.options.profile);
     // Afterwards the browser knows where the user has put the window, which this would overrule.
     if (isNew || this.headless) flags.unshift(`--window-size=${width},${height}`);
     const child = spawn(this.options.program, flags, {
@@ -159,9 +158,7 @@ export class Browser {
     );
     devTools.browser.on('Target.detachedFromTarget', ({ sessionId }) => this.detached(devTools, sessionId));
     devTools.browser.tell('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
+      ...HOLD_NEW_TARGETS,
       filter: [{ type: 'page' }],
     });
     try {
@@ -174,10 +171,22 @@ export class Browser {
     }
   }
 
-  private writePreferences(): void {
-    const folder = join(this.options.profile, 'Default');
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    writeFileSync(join(folder, 'Preferences'), JSON.stringify(PREFERENCES));
+  /** Runs a script in a world of its own in every frame below a page, those in other processes too. */
+  async enterFrames(session: Session, script: { source: string; worldName: string }): Promise<void> {
+    const devTools = this.running?.devTools;
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = devTools?.session(sessionId);
+      if (!frame) return;
+      // A frame that is held answers nothing, but it takes its orders in turn.
+      void this.enterFrames(frame, script);
+      frame.tell('Runtime.runIfWaitingForDebugger');
+    });
+    session.on('Target.detachedFromTarget', ({ sessionId }) => devTools?.forget(sessionId));
+    await Promise.all([
+      session.tell('Page.enable'),
+      session.tell('Page.addScriptToEvaluateOnNewDocument', { ...script, runImmediately: true }),
+      session.tell('Target.setAutoAttach', { ...HOLD_NEW_TARGETS, filter: [{ type: 'iframe' }] }),
+    ]);
   }
 
   private attached(
@@ -187,6 +196,10 @@ export class Browser {
   ): void {
     const session = devTools.session(sessionId);
     const expected = this.expected.find(({ blank }) => blank === info.url);
+    if (this.options.env.BRELO_PAGE_SERVER && info.url.startsWith('devtools:')) {
+      session.tell('Runtime.runIfWaitingForDebugger');
+      return;
+    }
     if (!expected) {
       devTools.browser.tell('Target.closeTarget', { targetId: info.targetId });
       // An opener hangs as long as the window that it opened is held.

@@ -3,11 +3,13 @@
  * here. The one server that the page may call gets the headers that let the page read its replies.
  */
 import { randomUUID } from 'node:crypto';
-import { NEVER_REPEATED } from '../../shared/channels.ts';
+import { buffer } from 'node:stream/consumers';
 import { shouldAllowNavigation } from '../../shared/links.ts';
+import { NoConnectionError } from '../net/request.ts';
+import { sendDirectly } from '../net/send.ts';
+import { onlyReads } from './only-reads.ts';
 import { type PageFile, readPageFile } from './page-files.ts';
 import type { Session } from './pipe.ts';
-import { sendOnce } from './send-once.ts';
 
 export interface Site {
   /** Where the page lives. */
@@ -29,6 +31,7 @@ interface Paused {
     url: string;
     method: string;
     headers: Record<string, string>;
+    hasPostData?: boolean;
     postDataEntries?: { bytes?: string }[];
   };
   frameId: string;
@@ -56,17 +59,38 @@ const preflightAnswer = (origin: string, asked: Record<string, string>): Header[
   { name: 'access-control-max-age', value: '7200' },
 ];
 
-const PASSED_ON = /^(authorization|content-type)$/i;
+const PASSED_ON = /^(authorization|accept|content-type|x-.+)$/i;
+/** These tell of a connection that the page never sees. */
+const OF_THE_LINE = /^(connection|keep-alive|transfer-encoding|content-length)$/;
 
-/** As the page writes them into an address. Decoding whatever it asks for could fail. */
-const MUST_REACH_ONCE = new Set([...NEVER_REPEATED].map(encodeURIComponent));
+const UPLOAD = '/api/upload';
+/**
+ * The box's paths but for its upload: a paused request costs as much as its body is long, and a pattern
+ * can't leave one path out.
+ */
+const PATHS = 'rpc/ auth/ api/cto api/upgrade api/voice api/version api/peek api/download'.split(' ');
 
-const mustReachOnce = (url: string): boolean => MUST_REACH_ONCE.has(url.slice(url.lastIndexOf('/') + 1));
+/** Whether a server's own answer to a preflight lets the request through. */
+function permits(origin: string, { request, responseStatusCode = 0, responseHeaders = [] }: Paused): boolean {
+  const listIn = (text = '') => text.toLowerCase().split(/\s*,\s*/);
+  const allowed = (what: string) =>
+    listIn(responseHeaders.find(({ name }) => name.toLowerCase() === `access-control-allow-${what}`)?.value);
+  const asked = listIn(request.headers['Access-Control-Request-Headers']);
+  return (
+    responseStatusCode < 300 &&
+    ['*', origin].includes(allowed('origin').join()) &&
+    asked.every(name => allowed('headers').includes(name))
+  );
+}
 
 export class Requests {
   /** Settles once the browser treats requests as the site now says. */
   settled: Promise<unknown> = Promise.resolve();
   private readonly offers = new Map<string, PageFile>();
+  /** Servers that the host is calling through this window, once for each request. */
+  private readonly guests: string[] = [];
+  /** The server, if it has shown that it lets the page upload without our help. */
+  private takesUploads: string | null = null;
 
   constructor(
     private readonly session: Session,
@@ -89,13 +113,26 @@ export class Requests {
       { urlPattern: '*', resourceType: 'Document' },
     ];
     if (server !== null) {
-      patterns.push({ urlPattern: `${server}/*`, requestStage: 'Response' });
       // Each call has an address of its own, whose first use would wait for the server's permission.
-      // Uploads go elsewhere: a paused request costs as much as its body is long.
-      patterns.push({ urlPattern: `${server}/rpc/*`, requestStage: 'Request' });
+      for (const path of PATHS) patterns.push({ urlPattern: `${server}*/${path}*`, requestStage: 'Request' });
+      const replies = server === this.takesUploads ? PATHS.map(path => `*/${path}*`) : ['/*'];
+      for (const path of replies) patterns.push({ urlPattern: server + path, requestStage: 'Response' });
     }
+    for (const guest of this.guests) patterns.push({ urlPattern: `${guest}/*`, requestStage: 'Response' });
     this.settled = this.session.tell('Fetch.enable', { patterns });
     return this.settled;
+  }
+
+  /** Lets the window call another server until `request` has settled. */
+  async admitting<Result>(server: string, request: () => Promise<Result>): Promise<Result> {
+    this.guests.push(server);
+    try {
+      await this.apply();
+      return await request();
+    } finally {
+      this.guests.splice(this.guests.indexOf(server), 1);
+      this.apply();
+    }
   }
 
   /** Puts bytes where the page can fetch them once: ten times faster than a text that holds them. */
@@ -110,14 +147,15 @@ export class Requests {
     const { origin, folder, server } = this.site;
     const url = new URL(request.url);
     const fromTop = frameId === this.top.frameId;
+    const admitted = url.origin === server || this.guests.includes(url.origin);
     // A request never tells the part after "#".
     const address = this.top.address.replace(/#.*/, '');
     if (fromTop && resourceType === 'Document' && !shouldAllowNavigation(address, url.href)) {
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else if (url.origin === origin && (folder !== null || url.pathname.startsWith(BYTES))) {
       await this.serve(requestId, url.pathname);
-    } else if (url.origin === server && fromTop && request.headers.Origin === origin) {
-      this.permit(paused);
+    } else if (admitted && fromTop && request.headers.Origin === origin) {
+      await this.permit(paused, url);
     } else if (responseStatusCode === undefined) {
       this.session.tell('Fetch.continueRequest', { requestId });
     } else {
@@ -141,47 +179,56 @@ export class Requests {
     });
   }
 
-  private permit({ requestId, request, responseStatusCode, responseHeaders = [] }: Paused): void {
+  private async permit(paused: Paused, url: URL): Promise<void> {
+    const { requestId, request, responseStatusCode, responseHeaders = [] } = paused;
     const { origin } = this.site;
     if (request.method === 'OPTIONS') {
+      if (url.pathname.endsWith(UPLOAD) && permits(origin, paused)) {
+        this.takesUploads = url.origin;
+        await this.apply();
+      }
       const responseHeaders = preflightAnswer(origin, request.headers);
       this.session.tell('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
-    } else if (responseStatusCode === undefined) {
-      if (!request.postDataEntries || !mustReachOnce(request.url)) {
-        this.session.tell('Fetch.continueRequest', { requestId });
-        return;
-      }
-      void this.passOn(requestId, request, request.postDataEntries);
-    } else {
+    } else if (responseStatusCode !== undefined) {
       this.session.tell('Fetch.continueResponse', {
         requestId,
         responseCode: responseStatusCode,
         responseHeaders: readableBy(origin, responseHeaders),
       });
+    } else if (onlyReads(request.method, url.pathname) || !isWhole(request)) {
+      this.session.tell('Fetch.continueRequest', { requestId });
+    } else {
+      await this.passOn(paused, url);
     }
   }
 
   /** Sends a request from here, where nothing sends it once more when its connection breaks. */
-  private async passOn(
-    requestId: string,
-    { url, method, headers }: Paused['request'],
-    body: { bytes?: string }[],
-  ): Promise<void> {
+  private async passOn({ requestId, request }: Paused, url: URL): Promise<void> {
+    const { method, headers, postDataEntries = [] } = request;
     try {
-      const reply = await sendOnce(url, {
+      const reply = await sendDirectly(url, {
         method,
         headers: Object.fromEntries(Object.entries(headers).filter(([name]) => PASSED_ON.test(name))),
-        body: Buffer.concat(body.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
+        body: Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
+        reuse: true,
       });
-      const type = { name: 'content-type', value: reply.type };
+      const replyHeaders = Object.entries(reply.headers)
+        .filter(([name]) => !OF_THE_LINE.test(name))
+        .map(([name, value]) => ({ name, value: String(value) }));
       this.session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: reply.status,
-        responseHeaders: readableBy(this.site.origin, [type]),
-        body: reply.body.toString('base64'),
+        responseHeaders: readableBy(this.site.origin, replyHeaders),
+        body: (await buffer(reply.body)).toString('base64'),
       });
-    } catch {
-      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
+    } catch (error) {
+      // The browser may know a way to the box that the host doesn't.
+      if (error instanceof NoConnectionError) this.session.tell('Fetch.continueRequest', { requestId });
+      else this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
     }
   }
 }
+
+/** A body that lies in a file stays with the browser. */
+const isWhole = ({ hasPostData, postDataEntries }: Paused['request']): boolean =>
+  !hasPostData || (postDataEntries?.every(({ bytes }) => bytes !== undefined) ?? false);

@@ -9,7 +9,7 @@ import { Requests, type Site } from './requests.ts';
 
 /** What all windows share. */
 export interface House extends Site {
-  readonly scripts: { main: string; isolated: string };
+  readonly scripts: { main: string; isolated: string; frame: string };
   answer(channel: string, from: ShellWindow, args: unknown[]): unknown;
   userChanged(user: { idle: boolean; locked: boolean }): void;
   readonly watchesUser: boolean;
@@ -43,7 +43,7 @@ interface Frame {
   top?: number;
   width?: number;
   height?: number;
-  windowState?: 'normal' | 'minimized';
+  windowState?: 'normal' | 'minimized' | 'fullscreen';
 }
 
 const toFrame = ({ x, y, width, height }: WindowBounds): Frame => ({ left: x, top: y, width, height });
@@ -99,6 +99,7 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Runtime.addBinding', { name: 'breloSend', executionContextName: WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', script),
+      this.browser.enterFrames(session, { source: scripts.frame, worldName: `${WORLD}-frame` }),
       this.requests.apply(),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
@@ -166,6 +167,8 @@ export class ChromiumWindow implements ShellWindow {
         return this.say({ kind: 'path', id: message.id, path: await this.pathOf('takeFile', message.id) });
       case 'resized':
         return this.keepMinimum();
+      case 'full-screen-key':
+        return this.toggleFullScreen();
     }
   }
 
@@ -288,6 +291,13 @@ export class ChromiumWindow implements ShellWindow {
 
   private setFrame(windowId: number, bounds: Frame) {
     return this.browser.commands.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  private async toggleFullScreen(): Promise<void> {
+    const { windowId, bounds } = await this.frame();
+    await this.setFrame(windowId, {
+      windowState: bounds.windowState === 'fullscreen' ? 'normal' : 'fullscreen',
+    });
   }
 
   private async keepMinimum(): Promise<void> {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Command } from './command.ts';
 import { chooseFile } from './dialog.ts';
+import { systemFolders } from './folders.ts';
 import { openCommand, revealCommands } from './open.ts';
 import { desktopEntry, registerUrlScheme, registryCommands } from './scheme.ts';
 
@@ -36,9 +37,20 @@ test('a file dialog gives a path, nothing when it is cancelled, and fails where 
   await expect(choose(() => ended('ENOENT'))).rejects.toThrow();
 });
 
+test.each([
+  ['linux', {}, '/me/.local/share'],
+  ['linux', { XDG_DATA_HOME: '/data' }, '/data'],
+  ['darwin', { XDG_DATA_HOME: '/data' }, '/me/Library/Application Support'],
+  ['win32', { APPDATA: 'D:\\Roaming', LOCALAPPDATA: 'D:\\Local' }, 'D:\\Local'],
+])('on %s with %j releases lie below %s', (platform, env, data) => {
+  expect(systemFolders(platform, '/me', env).data).toBe(data);
+});
+
 const handler = {
   scheme: 'brelo',
   appName: 'Brelo UI',
+  name: 'brelo',
+  icon: '/opt/icon.svg',
   command: ['/opt/my node', '/a$b/100%.js'] as Command,
 };
 
@@ -55,12 +67,10 @@ test('Linux is asked to take our scheme until it has done so', async () => {
     if (asked.length === 1) throw new Error('no such program');
     return '';
   };
-  const register = () => registerUrlScheme(handler, { platform: 'linux', entries, run });
+  const register = () => registerUrlScheme(handler, { platform: 'linux', entries, choices: entries, run });
   await expect(register()).rejects.toThrow('no such program');
   await register();
   await register();
-  expect(asked).toEqual(
-    Array(2).fill(['xdg-mime', 'default', 'brelo-link.desktop', 'x-scheme-handler/brelo']),
-  );
+  expect(asked).toEqual(Array(2).fill(['xdg-mime', 'default', 'brelo.desktop', 'x-scheme-handler/brelo']));
   rmSync(entries, { recursive: true });
 });

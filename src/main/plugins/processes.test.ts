@@ -99,7 +99,7 @@ const LEAVE_GROUP =
 
 test.each([
   ['deaf and holding the output', `(trap "" TERM; ${LINGER}) &`, false],
-  ['deaf, with its output elsewhere', `(trap "" TERM; ${LINGER}) >/dev/null 2>&1 &`, true],
+  ['deaf, with its output elsewhere', `(trap "" TERM; ${LINGER}) >/dev/null 2>&1 &`, false],
   ['out of the group, holding the output', `${process.execPath} -e '${LEAVE_GROUP}' '${LINGER}' &`, true],
 ])('a killed run closes, whatever it left behind: %s', async (_, start, livesOn) => {
   const cwd = mkdtempSync(join(tmpdir(), 'brelo-kill-'));

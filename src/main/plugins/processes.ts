@@ -96,9 +96,8 @@ export function killTree(child: ChildProcess, platform: string, graceMs: number,
     start('taskkill', args, { stdio: 'ignore', windowsHide: true }).on('error', () => {});
   }
   setTimeout(() => {
-    // A program that ended by itself may have left something running on purpose. But while the
-    // output is open, something of it still hinders this job and all that wait behind it.
-    if (posix && (!closed || child.exitCode === null)) signalTree(child, 'SIGKILL');
+    // Also when the program itself has gone: what it started may be deaf to the polite word.
+    if (posix) signalTree(child, 'SIGKILL');
     if (!closed) {
       // Whoever left the group may hold the other ends for ever.
       child.stdout?.destroy();

@@ -73,13 +73,13 @@ export function createBusConsumer({ config, kind, onPayload, onConnected }: BusO
     const url = boxRootUrl(serverUrl, '/events');
     if (!url) return;
     const reply = await openBox(url, { token: boxToken, accept: 'text/event-stream', signal });
-    if (reply.statusCode !== 200) {
-      reply.destroy();
+    if (reply.status !== 200) {
+      reply.body.destroy();
       return;
     }
     if (onConnected) attempt(onConnected);
     const frames = new FrameCutter();
-    for await (const chunk of reply.setEncoding('utf8')) {
+    for await (const chunk of reply.body.setEncoding('utf8')) {
       lastBytes = Date.now();
       for (const frame of frames.push(chunk)) {
         const envelope = readFrame(frame, kind);

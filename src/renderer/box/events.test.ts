@@ -104,6 +104,20 @@ test('a socket that only looks alive is replaced, and then everyone reads again'
   for (const stop of stops) stop();
 });
 
+test('subscribing anew keeps the socket; only who has missed frames needs a new one', async () => {
+  let stop = on('runningSet', () => {});
+  socket().open();
+  const before = socket();
+  stop();
+  stop = on('runningSet', () => {});
+  await Promise.resolve();
+  expect(socket()).toBe(before);
+  stop();
+  await Promise.resolve();
+  on('runningSet', () => {})();
+  expect(socket()).not.toBe(before);
+});
+
 test('a page that comes back to view reopens a dropped socket at once', () => {
   on('pty', () => {})();
   socket().close();

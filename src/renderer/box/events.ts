@@ -37,6 +37,8 @@ let controller: WsReconnectController | undefined;
 let lastFrameAt = Date.now();
 let resyncPending = false;
 let watching = false;
+/** Somebody has followed who is at work without a gap. */
+let runsAreFollowed = false;
 
 function tell(kind: unknown, payload: unknown, onError: (error: unknown) => void): void {
   const set = listeners.get(kind);
@@ -149,10 +151,16 @@ export function on<K extends FrameKind>(kind: K, callback: (payload: FramePayloa
   const set = listeners.get(kind)!;
   ensureStream();
   // Only a new socket tells who is at work, so whoever comes back to listen, as after onboarding, needs one.
-  const isLate = kind === 'runningSet' && set.size === 0 && getController().getState().state === 'connected';
+  const isLate =
+    kind === 'runningSet' && !runsAreFollowed && getController().getState().state === 'connected';
   if (isLate) getController().forceReconnect();
   set.add(callback as Listener);
-  return () => void set.delete(callback as Listener);
+  if (kind === 'runningSet') runsAreFollowed = true;
+  return () => {
+    set.delete(callback as Listener);
+    // Whoever subscribes anew in the same breath, as on a new API object, has missed nothing.
+    if (kind === 'runningSet') queueMicrotask(() => (runsAreFollowed = set.size > 0));
+  };
 }
 
 export const connectionRetryNow = (): void => controller?.retryNow();

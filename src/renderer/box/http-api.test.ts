@@ -115,7 +115,7 @@ const SENDS: Record<string, [given: unknown[], sent: unknown[]]> = {
   opencodePermissionReply: [['p1', 'once', 's1'], [{ requestId: 'p1', reply: 'once', sessionId: 's1' }]],
   opencodePrompt: [
     ['s1', 'Hi', undefined, undefined, undefined, undefined, { appGenerated: 'yes', messageID: '' }],
-    [{ sessionId: 's1', text: 'Hi', attachments: [] }],
+    [{ sessionId: 's1', text: 'Hi' }],
   ],
   opencodeQuestionReject: [['q1', 's1'], [{ requestId: 'q1', sessionId: 's1' }]],
   opencodeQuestionReply: [

@@ -81,7 +81,7 @@ export const httpApi: WindowApi = {
   opencodeMessage: (sessionId, messageId, query) =>
     rpc(CALLS.opencodeMessage, sessionId, messageId, ...(query ? [query] : [])),
   opencodeCommands: scope => rpc(CALLS.opencodeCommands, ...(scope ? [scope] : [])),
-  opencodePrompt: (sessionId, text, model, attachments = [], mentions, agent, options) => {
+  opencodePrompt: (sessionId, text, model, attachments, mentions, agent, options) => {
     const { delivery, messageID, appGenerated } = options ?? {};
     return rpc(CALLS.opencodePrompt, {
       sessionId,

@@ -1,4 +1,5 @@
 /** The page's side of a pairing: how it begins, switches the page over to the box, and ends. */
+import type { BreloPreload } from '../../shared/bridge.ts';
 import { type ClaimOutcome, networkFailure } from '../../shared/claim.ts';
 import type { HttpClientSeed } from '../../shared/transport.ts';
 import { installedApi, setWindowApi } from '../foundation/api.ts';
@@ -9,6 +10,10 @@ import { messageOf } from '../rules/failures.ts';
 import { resolveSetupServerUrl } from '../rules/pairing.ts';
 import { closeEvents, reopenEvents } from './events.ts';
 import { httpApi } from './http-api.ts';
+
+/** The page's API without a box: the host's own operations, and nothing else. */
+export const installBridge = (bridge: Partial<BreloPreload>): void =>
+  setWindowApi({ ...bridge, getClientVersion: bridge.clientVersion });
 
 /** False when page storage refuses the address: the page's API stays as it is. */
 export function installHttpTransport(seed: HttpClientSeed): boolean {

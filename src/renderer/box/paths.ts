@@ -48,6 +48,7 @@ async function claimAgainst(serverUrl: string, code: string): Promise<ClaimOutco
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ pairing_code: code }),
+      redirect: 'error',
     });
   } catch {
     return networkFailure();

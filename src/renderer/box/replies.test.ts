@@ -51,6 +51,7 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
   ['upgradeStatus', undefined, 502, '', fails('HTTP 502')],
   ['upgradeStatus', undefined, 200, { state: 'dancing' }, fails('unrecognised upgrade status')],
   ['upgradeRetry', undefined, 200, '', { ok: true }],
+  ['upgradeRetry', undefined, 200, '<html>', { ok: false, error: expect.stringContaining('network error') }],
   ['upgradeRetry', undefined, 409, { error: 'not failed' }, { ok: false, error: 'not failed' }],
   ['upgradeRollback', undefined, 0, '', { ok: false, error: 'Failed to fetch' }],
   ['upgradeRollback', undefined, 401, '', fails('authentication required')],

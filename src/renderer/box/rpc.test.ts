@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { saveCredentials } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import { isUnanswered } from '../rules/failures.ts';
 import {
   AuthRequiredError,
   boxUpgradingListeners,
@@ -75,6 +76,23 @@ test('a line that breaks in the middle of a reply is a failure, not an empty ans
     setTimeout(() => response.destroy(), 20);
   };
   await expect(rpc('usage:list')).rejects.toThrow();
+});
+
+test.each(['<html>Sign in to the hotel’s network', '', '[]'])(
+  'a 200 with "%s" is a broken line',
+  async body => {
+    answer = reply(200, body);
+    await expect(rpc('usage:list')).rejects.toSatisfy(isUnanswered);
+  },
+);
+
+test('a redirect takes a call’s body nowhere', async () => {
+  answer = response => {
+    answer = reply(200, {});
+    response.writeHead(307, { location: '/elsewhere' }).end();
+  };
+  await expect(rpc('opencode:discover-models', 'http://models', 'gsk_123')).rejects.toThrow();
+  expect(seen).toHaveLength(1);
 });
 
 test('a call with a limit gives up on a box that stays silent', async () => {

@@ -85,7 +85,8 @@ export const answerListeners = new Set<(status: number) => void>();
 export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
   const { timeoutMs, headers, ...rest } = request;
   const url = serverBase() + path;
-  const init: RequestInit = { ...rest, headers: authHeaders(clientToken(), headers) };
+  // A redirect would carry the body, and the keys in it, to another server.
+  const init: RequestInit = { ...rest, redirect: 'error', headers: authHeaders(clientToken(), headers) };
   let status = 0;
   try {
     const response = await (timeoutMs === undefined
@@ -99,9 +100,7 @@ export async function boxFetch(path: string, request: BoxRequest = {}): Promise<
   }
 }
 
-/** The body's record, or null when the body is anything else. Rejects when the line breaks in it. */
-export async function parseRecord(response: Response): Promise<Loose | null> {
-  const text = await response.text();
+function recordIn(text: string): Loose | null {
   try {
     const body: unknown = JSON.parse(text);
     return isObj(body) ? body : null;
@@ -110,7 +109,20 @@ export async function parseRecord(response: Response): Promise<Loose | null> {
   }
 }
 
-export const readRecord = async (response: Response): Promise<Loose> => (await parseRecord(response)) ?? {};
+/** The body's record, or null when the body is anything else. Rejects when the line breaks in it. */
+export const parseRecord = async (response: Response): Promise<Loose | null> =>
+  recordIn(await response.text());
+
+/** A success that is no record didn't come from the box: a hotel's sign-in page answers everything so. */
+function recordOrBreak({ ok }: Response, text: string): Loose {
+  const record = recordIn(text);
+  if (record === null && ok) throw new TypeError('network error: the answer did not come from the box');
+  return record ?? {};
+}
+
+/** On its own paths the box may answer without a body. */
+export const readRecord = async (response: Response): Promise<Loose> =>
+  recordOrBreak(response, (await response.text()) || '{}');
 
 export const httpError = (status: number): string => `HTTP ${status}`;
 
@@ -157,7 +169,7 @@ async function call(channel: BoxChannel, args: unknown[], timeoutMs?: number): P
     });
     ms = Math.round(performance.now() - started);
     status = response.status;
-    reply = await readRecord(response);
+    reply = recordOrBreak(response, await response.text());
   } catch (error) {
     if (!(error instanceof AuthRequiredError || error instanceof ServerNotConfiguredError)) {
       ship('error', 'rpc failed', {

@@ -1,11 +1,15 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { boxVersion, installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
 import type { InstalledApi } from '../../shared/api.ts';
+import { NO_WRITING, writingAt } from '../composer/writing.ts';
+import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
+import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { ChatPanel, type ChatPanelProps } from './chat-panel.tsx';
+import { hasSuccessor } from './succession.ts';
 
 const nothing = async () => null;
 
@@ -46,6 +50,7 @@ const field = () => screen.findByRole('textbox') as Promise<HTMLTextAreaElement>
 
 beforeEach(() => {
   localStorage.clear();
+  writingAt('s').setState(NO_WRITING);
 });
 
 test('a session that cannot be loaded says so, and loads when the user tries again', async () => {
@@ -79,24 +84,94 @@ test('texts for its composer come from elsewhere in the page, and only its own',
   expect(input.value).toBe('abc\nSee line 7');
 });
 
-test('a session that is cleared from elsewhere hands on what was being written', async () => {
-  install({ opencodeClearSession: async () => ({ newSessionId: 'next', projects: [] }) });
-  render(<ChatPanel {...props} />);
+const listSession = (sessionId: string | null) =>
+  act(() => {
+    const windows = sessionId ? [projectWindow(0, sessionId)] : [];
+    useStore.setState({ projects: [{ tmuxSession: 'infra', defaultCwd: '/', attached: true, windows }] });
+  });
+
+test.each([
+  ['late', () => new Promise<never>(() => {})],
+  ['lost', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['for another device', null],
+])('a window that is cleared keeps text, files and plan mode, when the reply is %s', async (how, clear) => {
+  const [old, next] = [`old ${how}`, `next ${how}`];
+  install({ uploadBuffer: async () => '/up/a', ...(clear && { opencodeClearSession: clear }) });
+  listSession(null);
+  listSession(old);
+  writePlanSaved(old, true);
+  const { unmount } = render(<ChatPanel {...props} sessionId={old} />);
   fireEvent.input(await field(), { target: { value: 'Half a thought' } });
-  raisePageEvent('brelo-run-clear', { sessionId: 's' });
-  await waitFor(() =>
-    expect(useStore.getState().seedPrompt).toEqual({ sid: 'next', text: 'Half a thought' }),
-  );
+  raisePageEvent('brelo-attach-files', { sessionId: old, files: [new File(['x'], 'a.txt')] });
+  if (clear) raisePageEvent('brelo-run-clear', { sessionId: old });
+  await screen.findByTitle('/up/a');
+  listSession(next);
+  expect(readPlanSaved(next)).toBe(true);
+  unmount();
+  render(<ChatPanel {...props} sessionId={next} />);
+  expect((await field()).value).toBe('Half a thought');
+  expect(screen.getByTitle('/up/a')).toBeDefined();
 });
 
-test('a prompt that waits for a new session is sent once', async () => {
+test('a window that is cleared twice before its list tells of it keeps the text', async () => {
+  install({ opencodeClearSession: async () => ({ newSessionId: 'second', projects: [] }) });
+  listSession(null);
+  listSession('first');
+  render(<ChatPanel {...props} sessionId="first" />);
+  fireEvent.input(await field(), { target: { value: 'Half a thought' } });
+  raisePageEvent('brelo-run-clear', { sessionId: 'first' });
+  await waitFor(() => expect(hasSuccessor('first')).toBe(true));
+  listSession('third');
+  expect(writingAt('third').getState().input).toBe('Half a thought');
+});
+
+test('in plan mode nothing is sent until the agents are known, which are read again when the line is back', async () => {
   const opencodePrompt = vi.fn(nothing);
-  install({ opencodePrompt });
-  const autoSubmit = { sid: 's', text: 'Begin', plan: false };
+  const opencodeAgents = vi.fn().mockRejectedValue(new TypeError('Failed to fetch'));
+  const { emit } = install({ opencodePrompt, opencodeAgents });
+  writePlanSaved('planner', true);
+  render(<ChatPanel {...props} sessionId="planner" />);
+  const input = await field();
+  fireEvent.input(input, { target: { value: 'Plan the move' } });
+  fireEvent.keyDown(input, { key: 'Enter' });
+  await screen.findByText(/Not sent: plan mode is on/);
+  expect([input.value, opencodePrompt.mock.calls]).toEqual(['Plan the move', []]);
+
+  opencodeAgents.mockResolvedValue([{ name: 'plan', mode: 'primary' }]);
+  emit('onSyncDelta', { resync: true });
+  await screen.findByTitle(/^Plan mode on — edits blocked/);
+  fireEvent.keyDown(input, { key: 'Enter' });
+  await waitFor(() => expect(opencodePrompt.mock.lastCall).toContain('plan'));
+});
+
+test("a background job's session offers nothing that would change it", async () => {
+  const job = { headline: 'Audit', parentLine: '', statusLine: '' };
+  install({
+    apiVersion: async () => boxVersion('chat-cards-1'),
+    delegateJobForSession: vi.fn().mockResolvedValue({ readOnly: true, job }),
+  });
+  await refreshBoxCapabilities();
+  const { unmount } = render(<ChatPanel {...props} />);
+  await screen.findByText(/Audit/);
+  expect(screen.queryByRole('button', { name: 'Session actions' })).toBeNull();
+  unmount();
+  install();
+  await refreshBoxCapabilities();
+  render(<ChatPanel {...props} />);
+  await screen.findByRole('button', { name: 'Session actions' });
+});
+
+test('a prompt that waits for a new session is sent once, and its model is saved', async () => {
+  const opencodePrompt = vi.fn(nothing);
+  const modelPrefsSet = vi.fn(async () => {});
+  install({ opencodePrompt, modelPrefsSet });
+  const model = { providerID: 'anthropic', modelID: 'opus' };
+  const autoSubmit = { sid: 's', text: 'Begin', plan: false, model };
   const { rerender } = render(<ChatPanel {...props} autoSubmit={autoSubmit} />);
   await waitFor(() => expect(opencodePrompt).toHaveBeenCalled());
   rerender(<ChatPanel {...props} />);
   expect(opencodePrompt).toHaveBeenCalledOnce();
+  expect(modelPrefsSet).toHaveBeenCalledWith({ sessionId: 's', selection: model });
   expect((await field()).value).toBe('');
 });
 

@@ -1,4 +1,5 @@
 /** One session's conversation: joins its transcript, the cards, and the composer that it is steered from. */
+
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ModelRef } from '../../shared/config.ts';
@@ -8,11 +9,13 @@ import { DropZone } from '../composer/drop-zone.tsx';
 import { useActiveModel } from '../composer/model-choice.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionHeader } from '../header/session-header.tsx';
+import type { RoutineRunFrame } from '../routines/in-chat/binding.ts';
 import { strOrNull } from '../rules/values.ts';
 import { useCatchUp } from '../stream/catch-up.ts';
 import { CatchUpPill } from '../stream/catch-up-pill.tsx';
@@ -25,7 +28,8 @@ import { PendingCard, usePendingItems } from './cards/pending-card.tsx';
 import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
-import { useBranch, useContextFigures, useProgress, useWatchedJob } from './feeds.ts';
+import { useBranch, useContextFigures, useOptimizerSaving, useProgress, useWatchedJob } from './feeds.ts';
+import { ChatGuests } from './guests.tsx';
 import {
   useActivation,
   useAutoSubmit,
@@ -33,6 +37,7 @@ import {
   useSeedPrompt,
   useThinkingKey,
 } from './panel-effects.ts';
+import { useSessionResources } from './resources/use-session-resources.ts';
 import { Sender } from './send/send.ts';
 
 export interface ChatPanelProps {
@@ -46,8 +51,10 @@ export interface ChatPanelProps {
   mode: SessionMode;
   onModeChange: (mode: SessionMode) => void;
   availableLaunchers: { id: string; label: string }[];
-  artifactsOpen: boolean;
-  onToggleArtifacts: () => void;
+  artifactsOpen?: boolean;
+  onToggleArtifacts?: () => void;
+  /** The session is a routine's run, and no window's. */
+  routineRun?: RoutineRunFrame;
   autoSubmit?: AutoSubmitPrompt;
   seedPrompt?: { sid: string; text: string };
   registerModelControl: (sessionId: string, apply: (model: ModelRef) => void) => void;
@@ -55,7 +62,7 @@ export interface ChatPanelProps {
 }
 
 export function ChatPanel(props: ChatPanelProps) {
-  const { sessionId, isActive, cwd, tmuxSession, windowIndex } = props;
+  const { sessionId, isActive, cwd, tmuxSession, windowIndex, routineRun } = props;
   const transcript = useTranscriptState({ sessionId, isActive });
   const composer = useComposerController({
     transcript,
@@ -90,6 +97,7 @@ export function ChatPanel(props: ChatPanelProps) {
   const isSeen = useDeferredValue(isActive) && isActive;
   const branch = useBranch(stream, cwd, isSeen);
   const figures = useContextFigures(stream, useActiveModel(composer.model));
+  const resources = useSessionResources(sessionId, isSeen && !routineRun);
   const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
 
   const [showThinking, setThinking] = useState(false);
@@ -103,6 +111,10 @@ export function ChatPanel(props: ChatPanelProps) {
   useAutoSubmit(props.autoSubmit, composer, sender);
   useSeedPrompt(props.seedPrompt, composer);
   useComposerEvents(sessionId, composer, sender);
+
+  const savingPct = useOptimizerSaving(sessionId);
+  const hasExplorer = tmuxSession !== null && windowIndex !== null && cwd !== '';
+  const owner = useMemo(() => (hasExplorer ? { sessionId, cwd } : null), [hasExplorer, sessionId, cwd]);
 
   const viewOnly = job.view !== null;
   const pendingIds = useMemo(() => new Set(pending.map(({ id }) => id)), [pending]);
@@ -121,33 +133,42 @@ export function ChatPanel(props: ChatPanelProps) {
         onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}
         onCancel={actions.dismissQuestion}
       />
-      <SessionHeader
-        sessionId={sessionId}
-        branch={branch}
-        breadcrumb={props.projectName ? { project: props.projectName, window: props.winName } : null}
-        {...figures}
-        hasSession={tmuxSession !== null && windowIndex !== null}
-        mode={props.mode}
-        onModeChange={props.onModeChange}
-        availableLaunchers={props.availableLaunchers}
-        onFork={() => void actions.fork()}
-        onCompact={() => void actions.compact()}
-        onClear={() => void actions.clear()}
-        onDelete={() => void actions.remove()}
-        artifactsOpen={props.artifactsOpen}
-        onToggleArtifacts={props.onToggleArtifacts}
-        hiddenStatusItems={hiddenStatusItems}
-      />
-      <ChatTranscript
-        parts={parts}
-        sender={sender}
-        isActive={isActive}
-        viewOnly={viewOnly}
-        showThinking={showThinking}
-        progress={progress}
-        pendingIds={pendingIds}
-        pill={catchUp.pill && <CatchUpPill {...catchUp.pill} />}
-      />
+      <ErrorBoundary store={stream.store} data={[props.availableLaunchers, figures.modelName]}>
+        <SessionHeader
+          sessionId={sessionId}
+          branch={branch}
+          breadcrumb={props.projectName ? { project: props.projectName, window: props.winName } : null}
+          {...figures}
+          readOnly={viewOnly || !!routineRun}
+          routineChrome={routineRun?.chrome}
+          hasSession={tmuxSession !== null && windowIndex !== null}
+          mode={props.mode}
+          onModeChange={props.onModeChange}
+          availableLaunchers={props.availableLaunchers}
+          onFork={() => void actions.fork()}
+          onCompact={() => void actions.compact()}
+          onClear={() => void actions.clear()}
+          onDelete={() => void actions.remove()}
+          artifactsOpen={props.artifactsOpen}
+          onToggleArtifacts={props.onToggleArtifacts}
+          hiddenStatusItems={hiddenStatusItems}
+        />
+      </ErrorBoundary>
+      {routineRun?.bar}
+      <ChatGuests transcript={transcript} routinePrompt={routineRun?.prompt}>
+        <ChatTranscript
+          report={routineRun?.report}
+          parts={parts}
+          sender={sender}
+          isActive={isActive}
+          viewOnly={viewOnly}
+          showThinking={showThinking}
+          progress={progress}
+          pendingIds={pendingIds}
+          owner={owner}
+          pill={catchUp.pill && <CatchUpPill {...catchUp.pill} />}
+        />
+      </ChatGuests>
       <ChatCards
         parts={parts}
         sender={sender}
@@ -155,6 +176,7 @@ export function ChatPanel(props: ChatPanelProps) {
         viewOnly={viewOnly}
         progress={progress}
         pending={pendingCard}
+        resources={resources}
       />
       {job.view ? (
         <ReadOnlyJobBar view={job.view} error={job.error} onGoToParent={job.goToParent} onStop={job.stop} />
@@ -171,6 +193,9 @@ export function ChatPanel(props: ChatPanelProps) {
           onCancelHeldSend={catchUp.cancelHold}
           takesCommands
           presetLabel={presetLabel}
+          metaHint={routineRun?.hint}
+          {...resources.toolbar}
+          optSavingPct={savingPct}
         />
       )}
     </DropZone>

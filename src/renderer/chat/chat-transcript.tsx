@@ -12,6 +12,7 @@ import { useLive } from '../stream/use-live.ts';
 import { QuoteToolbar } from '../transcript/list/quote-toolbar.tsx';
 import { TranscriptScroll } from '../transcript/list/scroll.ts';
 import { Transcript } from '../transcript/list/transcript.tsx';
+import { type ExplorerOwner, ExplorerOwnerContext } from '../transcript/text/resolve-paths.ts';
 import { PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
 import styles from './chat-transcript.module.css';
 import { useActiveTodos, useBackgroundCards } from './feeds.ts';
@@ -29,6 +30,10 @@ interface ChatTranscriptProps {
   pendingIds: ReadonlySet<string>;
   /** Stands over the transcript's end, in the place of the way there. */
   pill: ReactNode;
+  /** A routine's report: it ends the transcript, before whatever the agent asks later. */
+  report?: ReactNode;
+  /** Whose explorer opens the files that the transcript names; without one they stay text. */
+  owner: ExplorerOwner | null;
 }
 
 export const ChatTranscript = memo(function ChatTranscript({
@@ -40,6 +45,8 @@ export const ChatTranscript = memo(function ChatTranscript({
   progress,
   pendingIds,
   pill,
+  report,
+  owner,
 }: ChatTranscriptProps) {
   const { transcript, stream, composer } = parts;
   const scroll = useMemo(() => new TranscriptScroll(), []);
@@ -56,22 +63,25 @@ export const ChatTranscript = memo(function ChatTranscript({
   return (
     <div ref={area} className={styles.area}>
       <Quoting parts={parts} sender={sender} scroll={scroll} />
-      <Transcript
-        transcript={transcript}
-        stream={stream}
-        scroll={scroll}
-        isActive={isActive}
-        showThinking={showThinking}
-        progress={progress}
-        pendingIds={pendingIds}
-        boxCommands={useComposerFields(composer, fields => fields.commands) ?? undefined}
-        todos={useActiveTodos(stream, transcript)}
-        onDismissTodos={() => stream.store.setState({ todosDismissed: true })}
-        backgroundCards={useBackgroundCards(transcript, viewOnly)}
-      >
-        {!viewOnly && <QuestionCards parts={parts} />}
-        <PlanQuestion parts={parts} drafts={sender.drafts} />
-      </Transcript>
+      <ExplorerOwnerContext value={owner}>
+        <Transcript
+          transcript={transcript}
+          stream={stream}
+          scroll={scroll}
+          isActive={isActive}
+          showThinking={showThinking}
+          progress={progress}
+          pendingIds={pendingIds}
+          boxCommands={useComposerFields(composer, fields => fields.commands) ?? undefined}
+          todos={useActiveTodos(stream, transcript)}
+          onDismissTodos={() => stream.store.setState({ todosDismissed: true })}
+          backgroundCards={useBackgroundCards(transcript, viewOnly)}
+        >
+          {report}
+          {!viewOnly && <QuestionCards parts={parts} />}
+          <PlanQuestion parts={parts} drafts={sender.drafts} />
+        </Transcript>
+      </ExplorerOwnerContext>
       <div className={styles.float}>
         {pill ||
           (!isFollowing && (

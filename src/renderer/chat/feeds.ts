@@ -16,7 +16,7 @@ import { failureText } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { modelRefIn } from '../rules/models.ts';
 import { isTodoWrite, partsOf, readOnce } from '../rules/parts.ts';
-import { strOrNull } from '../rules/values.ts';
+import { numOrNull, strOrNull } from '../rules/values.ts';
 import type { LiveFields } from '../stream/live-fields.ts';
 import type { SessionStream } from '../stream/session-stream.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
@@ -53,6 +53,16 @@ export function useProgress(sessionId: string): ProgressRecord | null {
     if (attention) return () => useStore.getState().setChatAttention(sessionId, null);
   }, [sessionId, attention]);
   return progress;
+}
+
+/** What the box's optimizer has saved this session, in percent. */
+export function useOptimizerSaving(sessionId: string): number {
+  const { data } = useRead(sessionId, async () => {
+    const { supported, bySession } = await boxApi().optimizerSummary();
+    const saved = supported ? bySession?.find(({ sessionID }) => sessionID === sessionId)?.savedPct : 0;
+    return Math.round(100 * (numOrNull(saved) ?? 0));
+  });
+  return data ?? 0;
 }
 
 /** A session that belongs to a background job is only watched. */

@@ -1,7 +1,7 @@
 /** What the rest of the page asks of a chat: a prompt to send, a text to take up, a place in it to show. */
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
-import { usePageEvent } from '../foundation/page-events.ts';
+import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { ChatParts } from './send/drafts.ts';
@@ -16,7 +16,8 @@ export function useAutoSubmit(
   useEffect(() => {
     if (!prompt) return;
     const { text, model, plan, attachments } = prompt;
-    composer.model.setModelOverride(model ?? null);
+    if (model) composer.model.selectModel(model);
+    else composer.model.setModelOverride(null);
     composer.setPlanOn(plan ?? false);
     composer.setInput(text);
     if (attachments?.length) composer.setAttachments(() => attachments);
@@ -54,6 +55,13 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
   });
 }
 
+/** Somebody renames the session, or searches, while its messages arrive. A palette that is closing is done with. */
+function isWritingSomewhere(): boolean {
+  const field = document.activeElement;
+  if (!field?.matches('input, textarea') || field.closest('[data-closing]')) return false;
+  return field.checkVisibility?.() !== false;
+}
+
 /** So long the first sight of a session waits for what it asks: a card that comes later pushes the text away. */
 const ASKED_MAX_WAIT_MS = 300;
 
@@ -80,11 +88,21 @@ export function useActivation(
   const isLoaded = hasMessages && knowsAsked;
   useEffect(() => {
     if (!isActive || !isLoaded) return;
-    const frame = requestAnimationFrame(() => {
-      // Somebody renames the session, or searches, while its messages arrive.
-      if (!document.activeElement?.matches('input, textarea')) composer.focusInput();
-    });
-    return () => cancelAnimationFrame(frame);
+    let frame = 0;
+    const focusSoon = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => isWritingSomewhere() || composer.focusInput());
+    };
+    focusSoon();
+    // A jump may lead to the session that shows already.
+    const stops = [
+      useStore.subscribe(({ navSeq }, before) => navSeq === before.navSeq || focusSoon()),
+      onPageEvent('brelo-scroll-to-message', focusSoon),
+    ];
+    return () => {
+      cancelAnimationFrame(frame);
+      for (const stop of stops) stop();
+    };
   }, [composer, isActive, isLoaded]);
   return isLoaded;
 }

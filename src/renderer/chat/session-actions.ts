@@ -5,14 +5,13 @@ import type { CloseRequest, DirtyWorktreeQuestion } from '../../shared/box-calls
 import { boxApi } from '../foundation/api.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../foundation/kit/notes.tsx';
-import { writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { setSessionChoice } from '../models/session-choice.ts';
 import { failureText, isUnknownChannelError } from '../rules/failures.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { HelpNotice } from './help-notice.tsx';
 import type { ChatParts } from './send/drafts.ts';
+import { expectSuccessor, handOn, hasSuccessor } from './succession.ts';
 
 interface ActionFields {
   /** The box has found work that was never committed, and asks what becomes of it. */
@@ -64,23 +63,17 @@ export class SessionActions {
 
   clear = (): Promise<string | null> =>
     this.attempt(async () => {
-      const { tmuxSession, windowIndex, cwd } = this.place;
+      const { sessionId, tmuxSession, windowIndex, cwd } = this.place;
       if (!tmuxSession || windowIndex === null) throw new Error("Can't clear — no owning tmux window.");
+      expectSuccessor(sessionId, this.parts.composer.model.fields.choice);
       const { newSessionId } = await boxApi().opencodeClearSession({
         sessionName: tmuxSession,
         windowIndex,
         cwd,
         title: '',
       });
-      const { model, fields } = this.parts.composer;
-      const store = useStore.getState();
-      if (newSessionId) {
-        setSessionChoice(newSessionId, model.fields.choice);
-        if (fields.planOn) writePlanSaved(newSessionId, true);
-        // This panel goes with its session, and what is half written in it moves on.
-        if (fields.input.trim()) store.setSeedPrompt({ sid: newSessionId, text: fields.input });
-      }
-      await store.refresh();
+      if (newSessionId && !hasSuccessor(sessionId)) handOn(sessionId, newSessionId);
+      await useStore.getState().refresh();
     });
 
   remove = (dirtyWorktree?: CloseRequest['dirtyWorktree'], shownPath?: string): Promise<string | null> =>

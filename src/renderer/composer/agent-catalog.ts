@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { AgentInfo } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
+import { onLineBack, useSubscriptions } from '../foundation/subscriptions.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 
 export interface AgentCatalogSnapshot {
@@ -20,16 +21,18 @@ export const { ensure: refreshAgentCatalog } = sharedRead(async () => {
   const agents = await installedApi()
     .opencodeAgents?.()
     .catch(() => null);
-  if (!agents) return;
+  if (!Array.isArray(agents)) return;
   readAt = Date.now();
-  useCatalog.setState({ agents });
+  useCatalog.setState({ agents: agents.filter(agent => typeof agent?.name === 'string') });
 });
 
+export const agentCatalogStore = { subscribe: useCatalog.subscribe };
 export const agentCatalog = useCatalog.getState;
 
 export function useAgentCatalog(): AgentCatalogSnapshot {
   useEffect(() => {
     if (agentCatalog().agents === null || Date.now() - readAt > STALE_MS) void refreshAgentCatalog();
   }, []);
+  useSubscriptions(api => [onLineBack(api, () => void refreshAgentCatalog())]);
   return useCatalog();
 }

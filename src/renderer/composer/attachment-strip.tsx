@@ -1,5 +1,5 @@
 import { Paperclip, X } from 'lucide-react';
-import { useRef } from 'react';
+import { type RefObject, useRef } from 'react';
 import { Button, IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { Spin } from '../foundation/kit/progress.tsx';
@@ -8,14 +8,20 @@ import styles from './attachment-strip.module.css';
 
 interface AttachButtonProps {
   label?: string;
+  /** Has the focus when the chooser has closed. */
+  fieldRef?: RefObject<HTMLElement | null>;
   onFiles: (files: File[]) => void;
 }
 
-export function AttachButton({ label = 'Attach files', onFiles }: AttachButtonProps) {
+export function AttachButton({ label = 'Attach files', fieldRef, onFiles }: AttachButtonProps) {
   const chooser = useRef<HTMLInputElement>(null);
+  const choose = () => {
+    fieldRef?.current?.focus();
+    chooser.current?.click();
+  };
   return (
     <>
-      <IconButton label={label} icon={<Paperclip />} onClick={() => chooser.current?.click()} />
+      <IconButton label={label} icon={<Paperclip />} onClick={choose} />
       <input
         ref={chooser}
         type="file"

@@ -9,11 +9,18 @@ interface PlanChipProps {
   onToggle: () => void;
 }
 
+/** Plan mode can always be left, whatever the box tells of its agents. */
 export const PlanChip = ({ plan, onToggle }: PlanChipProps) =>
-  plan.loading ? (
+  plan.loading && !plan.on ? (
     <i className={styles.wait} title={plan.title} />
   ) : (
-    <Chip on={plan.on} pressed={plan.on} disabled={!plan.available} title={plan.title} onClick={onToggle}>
+    <Chip
+      on={plan.on}
+      pressed={plan.on}
+      disabled={!plan.available && !plan.on}
+      title={plan.title}
+      onClick={onToggle}
+    >
       <DraftingCompass size={14} />
       Plan
     </Chip>

@@ -10,6 +10,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { useTranscriptState } from '../stream/transcript.ts';
 import { Composer } from './composer.tsx';
 import { type ComposerController, useComposerController } from './controller.ts';
+import { moveWriting, NO_WRITING, writingAt } from './writing.ts';
 
 const SCOPE = { tmuxSession: 'shop', windowIndex: 2 };
 const submit = vi.fn();
@@ -61,6 +62,7 @@ function begin(members: InstalledApi = {}, props: HostProps = {}) {
 beforeEach(() => {
   replacePageStorage(memoryStorage());
   vi.clearAllMocks();
+  writingAt('s').setState(NO_WRITING);
 });
 
 test('a letter draws nothing above the composer', async () => {
@@ -193,14 +195,54 @@ test('of a clipboard with a picture and text, the picture is attached', async ()
   expect((await screen.findByTitle('/up/picture')).textContent).toMatch(/^screenshot-\d+\.png$/);
 });
 
-test('the text outlives the session it was written for, its attachments do not', async () => {
-  const { user, view } = begin({ uploadBuffer: async () => '/up/a' });
-  await user.type(field(), 'keep me');
-  act(() => composer.addDroppedFiles([new File(['x'], 'a.txt')]));
-  await screen.findByTitle('/up/a');
-  view.rerender(<Host sessionId="other" />);
-  expect([field().value, composer.fields.input]).toEqual(['keep me', 'keep me']);
-  expect(screen.queryByRole('listitem')).toBeNull();
+test.each([
+  ['where nothing is written', 'fresh', '', 'keep me'],
+  ['below what is written there', 'begun', 'mine', 'mine\n\nkeep me'],
+])(
+  'the writing outlives its composer and moves %s, with an upload under way',
+  async (_, key, there, shown) => {
+    let uploaded = (_: string) => {};
+    const { user, view } = begin({ uploadBuffer: () => new Promise(resolve => (uploaded = resolve)) });
+    await user.type(field(), 'keep me');
+    await user.upload(
+      document.querySelector<HTMLInputElement>('input[type="file"]')!,
+      new File(['x'], 'a.txt'),
+    );
+    view.unmount();
+    if (there) writingAt(key).setState({ input: there });
+    moveWriting('s', key);
+    render(<Host sessionId={key} />);
+    expect(field().value).toBe(shown);
+    await act(async () => uploaded('/up/a'));
+    expect(screen.getByTitle('/up/a').textContent).toBe('a.txt');
+    expect(writingAt('s').getState()).toEqual(NO_WRITING);
+  },
+);
+
+test('words that come back above the text leave the caret where the user types', async () => {
+  const { user } = begin();
+  await user.type(field(), 'the tsts{ArrowLeft}{ArrowLeft}{ArrowLeft}');
+  act(() => writingAt('s').setState({ input: 'One\n\nthe tsts' }));
+  await user.keyboard('e');
+  expect(field().value).toBe('One\n\nthe tests');
+});
+
+test('a search for files that has ended says so', async () => {
+  const { user } = begin();
+  fireEvent.input(field(), { target: { value: '@zz' } });
+  expect(screen.getByText('Searching…')).toBeTruthy();
+  await screen.findByText('No matching files');
+  await user.click(screen.getByRole('button', { name: 'Attach files' }));
+  expect(document.activeElement).toBe(field());
+});
+
+test('the second press of a double click on Send does not stop the turn', async () => {
+  const { user } = begin({}, { running: true });
+  const stop = screen.getByRole('button', { name: 'Stop the running turn' });
+  fireEvent.click(stop, { detail: 2 });
+  expect(abort).not.toHaveBeenCalled();
+  await user.click(stop);
+  expect(abort).toHaveBeenCalledOnce();
 });
 
 test("what the user has settled about plan mode stands against the box's late answer", async () => {

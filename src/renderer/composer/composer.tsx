@@ -1,8 +1,10 @@
 /** Where the user writes, below a transcript. */
+
 import { memo, type ReactNode, useId } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { Message } from '../../shared/transcript.ts';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { Pill } from '../foundation/kit/labels.tsx';
 import { MeasureColumn } from '../foundation/kit/layout.tsx';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
@@ -10,7 +12,9 @@ import type { ComposerAttachment } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { ModelPicker } from '../models/model-picker.tsx';
 import { baseModelId, selectionKey, shortModelName } from '../rules/models.ts';
+import { UsageDial } from '../seats/usage/late-dial.ts';
 import { useLive } from '../stream/use-live.ts';
+import { agentCatalogStore } from './agent-catalog.ts';
 import { AttachButton, AttachmentStrip, PendingScreenshotStrip } from './attachment-strip.tsx';
 import { PlanChip, SessionToolbar, type SessionToolbarProps } from './chips.tsx';
 import styles from './composer.module.css';
@@ -60,6 +64,7 @@ export const Composer = memo(function Composer({
   ...sending
 }: ComposerProps) {
   const listId = useId();
+  const catalog = useModelCatalog();
   const { running } = sending;
   const canAttach = useComposerFields(composer, fields => fields.canAttach);
   const refreshing = useLive(composer.transcript.store, fields => fields.refreshing);
@@ -97,15 +102,20 @@ export const Composer = memo(function Composer({
               <span className={styles.hint}>{metaHint}</span>
             ) : (
               <>
+                <PlanUsage composer={composer} />
                 {!!optSavingPct && optSavingPct > 0 && <Saving pct={optSavingPct} />}
                 <SessionToolbar {...{ scheduleCount, onSchedules, onSecrets, onWebhooks }} />
               </>
             )
           }
         >
-          <ModelChip composer={composer} presetLabel={presetLabel} />
-          <PlanSwitch composer={composer} />
-          {canAttach && <AttachButton onFiles={composer.addDroppedFiles} />}
+          <ErrorBoundary data={[catalog]}>
+            <ModelChip composer={composer} presetLabel={presetLabel} />
+          </ErrorBoundary>
+          <ErrorBoundary store={agentCatalogStore}>
+            <PlanSwitch composer={composer} />
+          </ErrorBoundary>
+          {canAttach && <AttachButton fieldRef={composer.inputRef} onFiles={composer.addDroppedFiles} />}
         </ChipRow>
         <Trust composer={composer} trailing={trustTrailing} />
       </div>
@@ -182,12 +192,18 @@ function ModelChip({ composer, presetLabel }: PieceProps & { presetLabel?: strin
   );
 }
 
+const PlanUsage = ({ composer: { model, transcript } }: PieceProps) => (
+  <UsageDial providerID={useActiveModel(model)?.providerID} sessionId={transcript.sessionId} />
+);
+
 const PlanSwitch = ({ composer }: PieceProps) => (
   <PlanChip plan={usePlanToggle(composer)} onToggle={composer.togglePlan} />
 );
 
 function Trust({ composer, trailing }: PieceProps & { trailing?: ReactNode }) {
-  const planOn = useComposerFields(composer, fields => fields.planOn);
+  const { on, available, loading } = usePlanToggle(composer);
+  // Without a plan agent nothing blocks an edit.
+  const planOn = on && (available || loading === true);
   const chatAutoAllow = useStore(state => state.chatAutoAllow);
   const setChatAutoAllow = useStore(state => state.setChatAutoAllow);
   return (

@@ -3,7 +3,7 @@
  * field shows each letter by itself and this follows, so that a letter draws only what it changes. A composer
  * never sends: its host reads `fields` and does.
  */
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BlobLike } from '../../shared/api.ts';
@@ -30,6 +30,7 @@ import {
   type TypeaheadState,
   typeaheadRows,
 } from './typeahead.ts';
+import { patchAttachment, type Writing, type WritingPlace, writingAt } from './writing.ts';
 
 export interface ComposerConfig {
   transcript: TranscriptState;
@@ -42,23 +43,16 @@ export interface ComposerConfig {
   configDefaultModel: ModelSelection | null;
   /** Takes the newest pending message back into the composer. False when there is none. */
   onQueuePop?: () => boolean;
-  /** For a host whose text outlives this composer. */
-  heldText?: HeldText;
+  /** Where its writing is held, for a host that keeps it from session to session. By default the session's id. */
+  writingKey?: string;
 }
 
-export interface HeldText {
-  input: string;
-}
-
-export interface ComposerFields extends Found {
-  input: string;
+export interface ComposerFields extends Found, Writing {
   /** The known command that the text begins with. */
   slash: SlashToken | null;
   /** The user wants that command run in the background. */
   background: boolean;
   typeahead: TypeaheadState | null;
-  agentMentions: AgentMention[];
-  attachments: ComposerAttachment[];
   canAttach: boolean;
   planOn: boolean;
 }
@@ -84,18 +78,17 @@ export class ComposerController {
   constructor(
     public config: ComposerConfig,
     readonly model: ModelChoice,
-    private readonly text: HeldText,
+    readonly writing: WritingPlace,
   ) {
     this.store = createStore<ComposerFields>(() => ({
-      input: text.input,
+      ...writing.getState(),
       slash: null,
       background: false,
       typeahead: null,
       commands: null,
       files: [],
       references: [],
-      agentMentions: [],
-      attachments: [],
+      searching: false,
       canAttach: Boolean(config.uploadProjectName),
       planOn: readPlanSaved(this.transcript.sessionId),
     }));
@@ -134,9 +127,19 @@ export class ComposerController {
 
   /** Begins when the composer is there; answers how to end. */
   start(): () => void {
-    this.write(this.text.input, null);
+    this.write(this.writing.getState().input, null);
     void this.readPlan();
-    return () => this.lookups.cancel();
+    const stop = this.writing.subscribe(this.follow);
+    return () => {
+      stop();
+      this.lookups.cancel();
+    };
+  }
+
+  /** Also when the composer has gone: the next one finds it. */
+  changeWriting(change: (held: Writing) => Partial<Writing>): void {
+    this.writing.setState(change);
+    this.follow();
   }
 
   /** What the user has typed into the field. */
@@ -211,7 +214,7 @@ export class ComposerController {
   }
 
   setAgentMentions(agentMentions: AgentMention[]): void {
-    this.store.setState({ agentMentions });
+    this.changeWriting(() => ({ agentMentions }));
   }
 
   setBackground(background: boolean): void {
@@ -227,7 +230,7 @@ export class ComposerController {
   togglePlan = (): void => this.setPlanOn(!this.fields.planOn);
 
   setAttachments(change: (held: ComposerAttachment[]) => ComposerAttachment[]): void {
-    this.store.setState(({ attachments }) => ({ attachments: change(attachments) }));
+    this.changeWriting(({ attachments }) => ({ attachments: change(attachments) }));
   }
 
   removeAttachments(gone: readonly Pick<ComposerAttachment, 'id'>[]): void {
@@ -258,10 +261,21 @@ export class ComposerController {
 
   private write(input: string, typeahead: TypeaheadState | null): void {
     this.recall = null;
-    this.text.input = input;
     if (input.startsWith('/')) void this.lookups.loadCommands(this.config.cwd);
-    this.store.setState(held => ({ input, typeahead, ...slashFields({ ...held, input }) }));
+    const writing = { ...this.writing.getState(), input };
+    this.store.setState(held => ({ ...writing, typeahead, ...slashFields({ ...held, input }) }));
+    this.writing.setState({ input });
   }
+
+  /** Shows what the place holds, whoever has put it there. */
+  private follow = (): void => {
+    const { input, agentMentions, attachments } = this.writing.getState();
+    const shown = this.fields;
+    if (input !== shown.input) this.write(input, null);
+    else if (agentMentions !== shown.agentMentions || attachments !== shown.attachments) {
+      this.store.setState({ agentMentions, attachments });
+    }
+  };
 
   /** As if the user had typed it, so that undo takes it back. False where the field can't do that. */
   private typeForUser(text: string, start: number, end: number): boolean {
@@ -292,21 +306,19 @@ export class ComposerController {
     const { uploadProjectName } = this.config;
     if (!uploadProjectName) return;
     this.setAttachments(held => [...held, attachment]);
-    const outcome = await upload(uploadProjectName, attachment.filename, file, noPathText);
-    this.setAttachments(held =>
-      held.map(each => (each.id === attachment.id ? { ...each, ...outcome } : each)),
-    );
+    patchAttachment(attachment.id, await upload(uploadProjectName, attachment.filename, file, noPathText));
   }
 }
 
-/** One for each session that a screen shows. The text stays when the session changes. */
+/** One for each session that a screen shows. */
 export function useComposerController(config: ComposerConfig): ComposerController {
-  const { transcript, configDefaultModel, heldText } = config;
-  const [ownText] = useState<HeldText>({ input: '' });
-  const text = heldText ?? ownText;
+  const { transcript, configDefaultModel, writingKey = transcript.sessionId } = config;
   const model = useModelChoice(transcript.sessionId, configDefaultModel);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest is handed on below.
-  const composer = useMemo(() => new ComposerController(config, model, text), [model, text]);
+  const composer = useMemo(
+    () => new ComposerController(config, model, writingAt(writingKey)),
+    [model, writingKey],
+  );
   useLayoutEffect(() => composer.configure(config));
   useEffect(() => composer.start(), [composer]);
   return composer;

@@ -70,7 +70,8 @@ export const FrameButton = ({
     aria-label={label}
     title={title}
     disabled={disabled}
-    onClick={onClick}
+    // The second press of a double click on Send would meet Stop, which has taken its place.
+    onClick={({ detail }) => detail > 1 || onClick()}
   >
     {children}
   </button>

@@ -8,10 +8,13 @@ export interface Found {
   commands: SlashCommand[] | null;
   files: string[];
   references: Reference[];
+  /** Files are being looked for. */
+  searching: boolean;
 }
 
 const SEARCH_DELAY_MS = 80;
 const MAX_FILES = 20;
+const NOTHING_FOUND: Partial<Found> = { files: [], searching: false };
 
 export class Lookups {
   /** The folder whose commands are held or on their way. */
@@ -29,14 +32,16 @@ export class Lookups {
       .opencodeCommands(...scope)
       .catch(() => null);
     if (this.commandFolder !== folder) return;
-    if (commands) this.show({ commands });
+    if (Array.isArray(commands))
+      this.show({ commands: commands.filter(each => typeof each?.name === 'string') });
     else this.commandFolder = null;
   }
 
   searchFiles(query: string, directory: string): void {
     this.cancel();
+    this.searches += 1;
     if (directory) this.timer = setTimeout(() => void this.search(query, directory), SEARCH_DELAY_MS);
-    else this.show({ files: [] });
+    this.show(directory ? { searching: true } : NOTHING_FOUND);
   }
 
   cancel(): void {
@@ -44,13 +49,12 @@ export class Lookups {
   }
 
   private async search(query: string, directory: string): Promise<void> {
-    this.searches += 1;
     const own = this.searches;
     const { opencodeFindFiles, opencodeReferences } = boxApi();
     const asked = Promise.all([opencodeFindFiles({ query, directory }), opencodeReferences()]);
     const answer = await asked.catch(() => null);
     if (own !== this.searches) return;
-    if (answer) this.show({ files: answer[0].slice(0, MAX_FILES), references: answer[1] });
-    else this.show({ files: [] });
+    if (answer) this.show({ files: answer[0].slice(0, MAX_FILES), references: answer[1], searching: false });
+    else this.show(NOTHING_FOUND);
   }
 }

@@ -37,12 +37,11 @@ test('what the box repeats leaves the model alone that Auto has gone to', () => 
   expect(readSessionAuto('s')).toBe(false);
 });
 
-test('only a return to Auto makes the next prompt ask anew', () => {
+test('Auto picked after it has gone to a model makes the next prompt ask anew', () => {
   const model = begin({ kind: 'server-default' });
   model.selectAuto();
   expect(model.pendingAutoUser).toBe(false);
   model.applyRouted(opus, 'strong at code');
-  model.selectModel(sonnet);
   model.selectAuto();
   expect(model.pendingAutoUser).toBe(true);
 });

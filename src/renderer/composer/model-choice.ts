@@ -68,8 +68,7 @@ export class ModelChoice {
     this.choose(model ? { kind: 'model', model } : { kind: 'server-default' });
 
   selectAuto = (): void => {
-    const { choice, routedModel } = this.fields;
-    if (choice.kind !== 'auto' && routedModel) this.pendingAutoUser = true;
+    if (this.fields.routedModel) this.pendingAutoUser = true;
     this.choose({ kind: 'auto' });
   };
 

@@ -28,7 +28,13 @@ export function TextField(props: TextFieldProps) {
   useLayoutEffect(() => {
     const copy = ({ input }: { input: string }) => {
       const field = composer.inputRef.current;
-      if (field && field.value !== input) field.value = input;
+      if (!field || field.value === input) return;
+      const { value, selectionStart, selectionEnd } = field;
+      field.value = input;
+      // Words that come back above what is being typed leave the caret where it is in that.
+      const shift = input.length - value.length;
+      if (value && input.endsWith(value))
+        field.setSelectionRange(selectionStart + shift, selectionEnd + shift);
     };
     copy(composer.fields);
     return composer.store.subscribe(copy);

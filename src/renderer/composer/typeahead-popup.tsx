@@ -9,7 +9,7 @@ import styles from './typeahead-popup.module.css';
 const EMPTY_HINTS: Record<TypeaheadTrigger['mode'], string> = {
   command: 'No matching commands',
   agent: 'No matching agents',
-  file: 'Searching…',
+  file: 'No matching files',
 };
 
 /** The id of a row, for the field to name the selected one to screen readers. */
@@ -21,17 +21,24 @@ interface TypeaheadPopupProps {
 }
 
 export function TypeaheadPopup({ composer, id }: TypeaheadPopupProps) {
-  const { typeahead } = useComposerFields(composer, fields => fields);
+  const { typeahead, searching } = useComposerFields(composer, fields => fields);
   // The rows are made of these too.
   useAgentCatalog();
   useModelCatalog();
   if (!typeahead) return null;
   const rows = composer.typeaheadRows;
   const selected = selectedRow(typeahead, rows);
+  const hint = typeahead.mode === 'file' && searching ? 'Searching…' : EMPTY_HINTS[typeahead.mode];
   return (
     // The field keeps the focus, and with it the keys, while a row is pressed.
-    <div role="listbox" id={id} className={styles.popup} onMouseDown={event => event.preventDefault()}>
-      {rows.length === 0 && <p className={styles.hint}>{EMPTY_HINTS[typeahead.mode]}</p>}
+    <div
+      role="listbox"
+      aria-label="Suggestions"
+      id={id}
+      className={styles.popup}
+      onMouseDown={event => event.preventDefault()}
+    >
+      {rows.length === 0 && <p className={styles.hint}>{hint}</p>}
       {rows.map((row, index) =>
         row.key ? (
           <TypeaheadRowButton

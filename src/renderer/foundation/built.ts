@@ -4,11 +4,6 @@
  */
 export const BUILT = {
   cto: false,
-  routines: false,
-  settings: false,
-  usageResume: false,
   inbox: false,
-  explorer: false,
   artifacts: false,
-  terminal: false,
 };

@@ -15,14 +15,14 @@ export const EXPLORER_DEFAULT_RATIO = 48;
 export const TRANSCRIPT_MIN_PX = 360;
 export const EXPLORER_MIN_PX = 320;
 /** In a split narrower than this the explorer takes it all. */
-export const AUTO_EXPAND_BELOW_PX = 680;
-export const TREE_DEFAULT_PX = 176;
+const AUTO_EXPAND_BELOW_PX = 680;
+const TREE_DEFAULT_PX = 176;
 export const TREE_MIN_PX = 140;
 /** An explorer narrower than this has no room for the tree. */
-export const TREE_TOGGLE_MIN_EXPLORER_PX = 340;
+const TREE_TOGGLE_MIN_EXPLORER_PX = 340;
 export const VIEWER_MIN_PX = 200;
 export const TREE_KEY_STEP_PX = 16;
-export const HISTORY_LIMIT = 100;
+const HISTORY_LIMIT = 100;
 export const LOADING_DELAY_MS = 150;
 export const COPY_CONFIRM_MS = 1500;
 export const UPDATED_PILL_MS = 3000;

@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { sharedRead } from '../rules/shared-read.ts';
+import { isNonEmptyText } from '../rules/values.ts';
 import { installedApi } from './api.ts';
 
 interface ModelCatalogSnapshot {
@@ -18,6 +19,11 @@ const STALE_MS = 5 * 60_000;
 const useCatalog = create<ModelCatalogSnapshot>(() => ({ models: null, defaultModel: null }));
 let fetchedAt = 0;
 
+const isModel = (model: ProviderModel | null): boolean =>
+  [model?.providerID, model?.id, model?.name].every(text => typeof text === 'string');
+const isModelRef = (model: ModelRef | null): boolean =>
+  [model?.providerID, model?.modelID].every(isNonEmptyText);
+
 const catalog = sharedRead(async () => {
   const { opencodeModels, opencodeDefaultModel } = installedApi();
   if (!opencodeModels || !opencodeDefaultModel) return;
@@ -25,8 +31,11 @@ const catalog = sharedRead(async () => {
   if (models.status === 'rejected' && defaultModel.status === 'rejected') return;
   fetchedAt = Date.now();
   useCatalog.setState({
-    ...(models.status === 'fulfilled' && { models: models.value }),
-    ...(defaultModel.status === 'fulfilled' && { defaultModel: defaultModel.value }),
+    ...(models.status === 'fulfilled' &&
+      Array.isArray(models.value) && { models: models.value.filter(isModel) }),
+    ...(defaultModel.status === 'fulfilled' && {
+      defaultModel: isModelRef(defaultModel.value) ? defaultModel.value : null,
+    }),
   });
 });
 

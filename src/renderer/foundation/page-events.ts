@@ -1,19 +1,26 @@
 /** What parts of the page call out to each other, by name. Listeners hear it at once, in their order. */
 import { useEffect, useEffectEvent } from 'react';
 
-export type SettingsSection =
-  | 'general'
-  | 'box'
-  | 'accounts'
-  | 'models'
-  | 'background'
-  | 'sessions'
-  | 'knowledge'
-  | 'files'
-  | 'extensions'
-  | 'secrets'
-  | 'voice'
-  | 'cto';
+const SETTINGS_SECTIONS = [
+  'general',
+  'box',
+  'accounts',
+  'models',
+  'background',
+  'sessions',
+  'knowledge',
+  'files',
+  'extensions',
+  'secrets',
+  'voice',
+  'cto',
+] as const;
+
+export type SettingsSection = (typeof SETTINGS_SECTIONS)[number];
+
+/** The section that a request names, or the first page for one that there isn't. */
+export const settingsSectionOf = (asked: unknown): SettingsSection =>
+  SETTINGS_SECTIONS.find(section => section === asked) ?? 'general';
 
 export const EXPLORER_OPEN_EVENT = 'brelo-explorer-open';
 export const PREVIEW_PATH_EVENT = 'brelo-preview-path';
@@ -35,6 +42,13 @@ export interface ExplorerOpenRequest {
   expand?: boolean;
 }
 
+export interface PreviewRequest {
+  path: string;
+  /** Where they aren't given, the path tells these. */
+  label?: string;
+  mime?: string;
+}
+
 interface ResourceCardRequest {
   sessionId: string;
   key?: string;
@@ -54,7 +68,7 @@ interface PageEvents {
   'brelo-attach-files': { sessionId: string; files: File[] };
   'brelo-run-clear': { sessionId: string };
   [EXPLORER_OPEN_EVENT]: ExplorerOpenRequest;
-  [PREVIEW_PATH_EVENT]: { path: string };
+  [PREVIEW_PATH_EVENT]: PreviewRequest;
 }
 
 export function raisePageEvent<K extends keyof PageEvents>(

@@ -219,12 +219,15 @@ export async function opencodeMessagesTracked(
   onStale?: () => void,
 ): Promise<Message[]> {
   const { connGen } = conn();
-  const messages = await boxApi().opencodeMessages(sessionId, query);
+  const messages = (await boxApi().opencodeMessages(sessionId, query)).filter(isMessage);
   const isStale = ingestRunMessages(sessionId, messages, connGen);
   pruneAfterFullFetch(sessionId, messages, connGen);
   staleOnce(sessionId, isStale, onStale);
   return messages;
 }
+
+/** One without an id has no place in a transcript. */
+const isMessage = (message: Message | null): boolean => typeof message?.info?.id === 'string';
 
 export async function opencodeMessageTracked(
   sessionId: string,
@@ -234,6 +237,7 @@ export async function opencodeMessageTracked(
 ): Promise<Message | null> {
   const { connGen } = conn();
   const message = await boxApi().opencodeMessage(sessionId, messageId, query);
-  if (message) staleOnce(sessionId, ingestRunMessages(sessionId, [message], connGen), onStale);
+  if (!message || !isMessage(message)) return null;
+  staleOnce(sessionId, ingestRunMessages(sessionId, [message], connGen), onStale);
   return message;
 }

@@ -8,7 +8,7 @@ import { Popover } from '../foundation/kit/popover.tsx';
 import { Bar } from '../foundation/kit/progress.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { formatIdleDuration, formatTokenCount } from '../rules/format.ts';
-import { describeSeatLine } from '../seats/ranking.ts';
+import { describeSeatLine } from '../seats/places.ts';
 import { ctxStageColor } from './context.ts';
 import styles from './context-pill.module.css';
 

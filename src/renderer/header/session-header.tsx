@@ -1,6 +1,6 @@
 /** The bar across the top of a session: where it lives, its branch, and on the right how it does and what can be done. */
 import { FolderTree, GitBranch, Layers } from 'lucide-react';
-import { Fragment, memo, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { Fragment, memo, type ReactNode, useRef, useState } from 'react';
 import type { ContextPayload } from '../../shared/chat.ts';
 import { BUILT } from '../foundation/built.ts';
 import {
@@ -17,6 +17,7 @@ import { MarqueeLabel } from '../foundation/kit/marquee-label.tsx';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
 import { MOD_KEY } from '../foundation/platform.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { useElementWidth } from '../foundation/use-element-width.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { ContextPill, type StaleCache } from './context-pill.tsx';
 import styles from './session-header.module.css';
@@ -57,7 +58,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const { sessionId, branch, breadcrumb, ctxBreakdown, handoff, readOnly, routineChrome } = props;
   const [asking, setAsking] = useState<'delete' | 'clear' | null>(null);
   const bar = useRef<HTMLElement>(null);
-  const width = useWidth(bar);
+  const width = useElementWidth(bar) || Number.POSITIVE_INFINITY;
 
   const hasOwner = useStore(
     state => sessionId !== null && resolveSessionOwner(state.projects, sessionId) !== null,
@@ -66,8 +67,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const shownPanel = useShownRightPanel(sessionId);
   const panelBeside =
     !routineChrome &&
-    ((shownPanel === 'explorer' && BUILT.explorer && hasOwner) ||
-      (shownPanel === 'artifacts' && BUILT.artifacts));
+    ((shownPanel === 'explorer' && hasOwner) || (shownPanel === 'artifacts' && BUILT.artifacts));
 
   const items: StatusItem[] = [];
   if (ctxBreakdown && ctxBreakdown.totalInput > 0) {
@@ -83,7 +83,7 @@ export function SessionHeader(props: SessionHeaderProps) {
     );
     items.push({ id: 'context', priority: 60, control });
   }
-  if (BUILT.explorer && props.onToggleArtifacts && sessionId && hasOwner) {
+  if (props.onToggleArtifacts && sessionId && hasOwner) {
     items.push({ id: 'explorer', priority: 81, control: <ExplorerToggle sessionId={sessionId} /> });
   }
   if (BUILT.artifacts && props.onToggleArtifacts) {
@@ -157,31 +157,19 @@ export function SessionHeader(props: SessionHeaderProps) {
   );
 }
 
-/** Unbounded until it is laid out. A chat in the background has no width, and keeps the one it had. */
-function useWidth(element: RefObject<HTMLElement | null>): number {
-  const [width, setWidth] = useState(Number.POSITIVE_INFINITY);
-  useLayoutEffect(() => {
-    const measured = element.current!;
-    const measure = () => setWidth(held => measured.offsetWidth || held);
-    measure();
-    const sizes = new ResizeObserver(measure);
-    sizes.observe(measured);
-    return () => sizes.disconnect();
-  }, [element]);
-  return width;
-}
-
 /** Its label is measured anew whenever it is drawn. */
 const Crumb = memo(({ project, window }: { project: string; window?: string | null }) => (
-  <MarqueeLabel className={styles.crumb} title={window ? `${project} / ${window}` : project}>
-    {window ? (
+  <span className={styles.crumb} title={window ? `${project} / ${window}` : project}>
+    {window && (
       <>
-        {project} / <b>{window}</b>
+        <MarqueeLabel>{project}</MarqueeLabel>
+        <span className={styles.slash}>{' / '}</span>
       </>
-    ) : (
-      <b>{project}</b>
     )}
-  </MarqueeLabel>
+    <MarqueeLabel className={styles.name}>
+      <b>{window || project}</b>
+    </MarqueeLabel>
+  </span>
 ));
 
 const Branch = ({ name }: { name: string }) => (

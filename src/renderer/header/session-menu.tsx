@@ -1,7 +1,6 @@
 /** What can be done with a session, behind the dots at the end of its header. */
 import { Ellipsis } from 'lucide-react';
 import { type RefObject, useRef, useState } from 'react';
-import { BUILT } from '../foundation/built.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { Dropdown, MenuHeading, MenuItem, useMenuFocus } from '../foundation/kit/menu.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
@@ -75,7 +74,7 @@ function Actions({ anchorRef, onClose, mode, availableLaunchers = [], previous =
 
   return (
     <Dropdown open onClose={onClose} anchorRef={anchorRef} {...useMenuFocus()}>
-      {BUILT.terminal && onModeChange && (
+      {onModeChange && (
         <>
           <MenuHeading>Mode</MenuHeading>
           {modeItem('chat', 'Chat')}

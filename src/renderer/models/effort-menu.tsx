@@ -2,10 +2,10 @@ import type { RefObject } from 'react';
 import { Dropdown, MenuOption, useMenuFocus } from '../foundation/kit/menu.tsx';
 import { titleCase } from '../rules/format.ts';
 
-const HINTS: Record<string, string | undefined> = {
-  low: 'Fastest, least reasoning',
-  high: 'Slower, more thorough',
-};
+const HINTS = new Map([
+  ['low', 'Fastest, least reasoning'],
+  ['high', 'Slower, more thorough'],
+]);
 
 interface EffortMenuProps {
   anchorRef: RefObject<HTMLElement | null>;
@@ -30,6 +30,7 @@ export function EffortMenu({ anchorRef, variants, selected, onSelect, onClose }:
       align="end"
       width="narrow"
       role="listbox"
+      ariaLabel="Effort"
       {...useMenuFocus()}
     >
       <MenuOption selected={!selected} label="Default" sub="Let the model decide" onSelect={pick(null)} />
@@ -38,7 +39,7 @@ export function EffortMenu({ anchorRef, variants, selected, onSelect, onClose }:
           key={id}
           selected={id === selected}
           label={titleCase(id)}
-          sub={HINTS[id.toLowerCase()]}
+          sub={HINTS.get(id.toLowerCase())}
           onSelect={pick(id)}
         />
       ))}

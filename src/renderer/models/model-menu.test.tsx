@@ -95,7 +95,7 @@ test('under Auto the routed model is marked too, and a deprecated one can only b
   const selected = screen.getAllByRole('option', { selected: true }).map(({ id }) => id);
   expect(selected).toEqual(['auto', 'a/one']);
   expect(screen.getByText('Auto · strong at code')).toBeTruthy();
-  expect(screen.queryByRole('option', { name: /OLD/ })).toBeNull();
+  expect(screen.getByRole('option', { name: 'OLD' }).getAttribute('aria-disabled')).toBe('true');
 
   await userEvent.click(screen.getByTitle('Enable OLD despite deprecation'));
   expect(onEnableDeprecated.mock.calls).toEqual([['a/old']]);

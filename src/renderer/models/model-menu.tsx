@@ -3,7 +3,6 @@ import { Search, SlidersHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
-import { BUILT } from '../foundation/built.ts';
 import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { Kbd, Tag } from '../foundation/kit/labels.tsx';
 import { Dropdown, MenuHeading, MenuItem, MenuOption } from '../foundation/kit/menu.tsx';
@@ -157,6 +156,7 @@ export function ModelMenu({
       align="start"
       width="wide"
       role="listbox"
+      ariaLabel="Models"
       hook="brelo-model-dropdown"
       search={
         <>
@@ -180,16 +180,12 @@ export function ModelMenu({
       }
       header={headRows.map(draw)}
       footer={
-        (footerNote || BUILT.settings) && (
-          <>
-            {footerNote && <p className={styles.note}>{footerNote}</p>}
-            {BUILT.settings && (
-              <MenuItem icon={<SlidersHorizontal />} tabIndex={0} onSelect={manageModels}>
-                Manage models…
-              </MenuItem>
-            )}
-          </>
-        )
+        <>
+          {footerNote && <p className={styles.note}>{footerNote}</p>}
+          <MenuItem role="button" icon={<SlidersHorizontal />} tabIndex={0} onSelect={manageModels}>
+            Manage models…
+          </MenuItem>
+        </>
       }
     >
       {found?.length ? (
@@ -237,11 +233,16 @@ interface LockedModelProps {
 
 const LockedModel = ({ model, onEnable }: LockedModelProps) => (
   <div className={styles.locked}>
-    <span>{model.name}</span>
+    {/* biome-ignore lint/a11y/useFocusableInteractive: it can't be picked. */}
+    <span role="option" aria-selected={false} aria-disabled="true">
+      {model.name}
+    </span>
     <Tag size="sm">deprecated</Tag>
     {onEnable && (
       <button
         type="button"
+        role="option"
+        aria-selected={false}
         className={LINK_BTN}
         title={`Enable ${model.name} despite deprecation`}
         onClick={() => onEnable(modelKey(model))}

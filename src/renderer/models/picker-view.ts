@@ -63,6 +63,18 @@ export function buildPickerView(
   };
 }
 
+/** An answer that lacks one of its lists is none: the models are then grouped by provider. */
+function readPicker(answer: ModelsPickerResult | null): ModelsPickerResult | null {
+  const areGroups = (groups: ModelsPickerResult['groups']) =>
+    Array.isArray(groups) &&
+    groups.every(group => typeof group?.provider === 'string' && Array.isArray(group.keys));
+  return answer &&
+    [answer.groups, answer.delegateGroups].every(areGroups) &&
+    [answer.selectable, answer.locked].every(Array.isArray)
+    ? answer
+    : null;
+}
+
 /** The box's latest answer, for every menu of the page. */
 const useAnswer = create<{ picker?: ModelsPickerResult | null; unsupported?: boolean }>(() => ({}));
 
@@ -70,7 +82,7 @@ const picker = sharedRead(async () => {
   const { modelsPicker } = installedApi();
   if (!modelsPicker) return;
   try {
-    useAnswer.setState({ picker: await modelsPicker(), unsupported: false });
+    useAnswer.setState({ picker: readPicker(await modelsPicker()), unsupported: false });
   } catch (error) {
     if (isUnknownChannelError(error)) useAnswer.setState({ picker: null, unsupported: true });
   }

@@ -23,6 +23,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { useRead } from '../foundation/use-read.ts';
 import { ModelPicker } from '../models/model-picker.tsx';
 import { resolveActiveModel, resolvePlanToggle } from '../rules/models.ts';
+import { UsageDial } from '../seats/usage/late-dial.ts';
 import styles from './draft-composer.module.css';
 import type { DraftStart } from './draft-start.ts';
 import frame from './new-session-screen.module.css';
@@ -118,10 +119,10 @@ export function DraftComposer({
         </FrameButton>
       </InputFrame>
 
-      <ChipRow>
+      <ChipRow end={<PlanUsage draft={draft} />}>
         <ModelChip draft={draft} start={start} />
         <PlanChip plan={resolvePlanToggle(agents, plan)} onToggle={() => start.update({ plan: !plan })} />
-        <AttachButton label="Attach a file" onFiles={onFiles} />
+        <AttachButton label="Attach a file" fieldRef={promptRef} onFiles={onFiles} />
       </ChipRow>
       <TrustRow
         planOn={plan}
@@ -151,6 +152,11 @@ function ModelChip({ draft: { model }, start }: PieceProps) {
       onOptInModel={key => void optInModel(key)}
     />
   );
+}
+
+function PlanUsage({ draft }: Pick<PieceProps, 'draft'>) {
+  const { models, defaultModel } = useModelCatalog();
+  return <UsageDial providerID={resolveActiveModel(models, draft.model, defaultModel)?.providerID} />;
 }
 
 function FolderPlace({ draft, start, onPickFolder }: PieceProps & { onPickFolder: () => void }) {

@@ -85,6 +85,15 @@ test('a new project in a folder, and its chat gets the prompt with everything th
   expect(store().autoSubmitPrompt!.attachments![0]).not.toHaveProperty('file');
 });
 
+test('a folder whose worktrees the box can’t list counts as no repository', async () => {
+  await openInfra();
+  box.fail('git:list-worktrees', 'fatal: not a git repository');
+  await open({ projectName: 'infra' }, { cwd: INFRA, wantWorktree: true, input: 'Go' }).submit();
+  expect(asked()).toEqual([
+    ['tmux:new-window', { sessionName: 'infra', windowName: 'go', cwd: INFRA, chatMode: true }],
+  ]);
+});
+
 test('a worktree of its own in a project', async () => {
   await openInfra();
   const patch = { cwd: INFRA, wantWorktree: true, input: 'README.md is old' };

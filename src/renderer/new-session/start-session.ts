@@ -56,12 +56,20 @@ async function prepareFolder(draft: SessionDraft): Promise<StartFolder> {
     return { cwd: path, isNew: false };
   }
   // Asked anew: an agent must not get the main folder because the screen couldn't tell yet.
-  const isRepository =
-    wantWorktree && !isHomeFolder(cwd) && (await boxApi().gitListWorktrees(cwd)).length > 0;
-  if (!isRepository) return { cwd, isNew: true };
+  if (!wantWorktree || isHomeFolder(cwd) || !(await isRepository(cwd))) return { cwd, isNew: true };
   refuse(branchNameProblem(worktreeBranch));
   const { path } = await boxApi().gitAddWorktree({ cwd, name: worktreeBranch });
   return { cwd: path, worktreePath: path, isNew: false };
+}
+
+/** A folder whose worktrees the box can't list is none. A broken line says nothing about it. */
+async function isRepository(folder: string): Promise<boolean> {
+  try {
+    return (await boxApi().gitListWorktrees(folder)).length > 0;
+  } catch (error) {
+    if (isUnanswered(error)) throw error;
+    return false;
+  }
 }
 
 function refuse(problem: string | null): void {

@@ -178,6 +178,7 @@ function RepoRow({ repo, setup, fields: { ticked, progress, homeDir } }: RepoRow
       secondary={describeRepoRow(repo, homeDir)}
       trailing={lastCommitAt == null ? '—' : formatAge(nowMs() - lastCommitAt)}
       title={originUrl ? undefined : path}
+      pointerOnly
       onClick={toggle}
     />
   );

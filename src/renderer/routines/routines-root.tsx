@@ -1,15 +1,134 @@
-import type { RoutinesSummary } from '../../shared/box-services.ts';
+/** The routines' place in the window: which of their screens shows, and the dialogs over it. */
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useReducer } from 'react';
+import type { Routine, RoutineRun, RoutinesSummary } from '../../shared/routines.ts';
+import { boxApi } from '../foundation/api.ts';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
+import { type Read, useRead } from '../foundation/use-read.ts';
+import { couldNot, routinesToast } from './actions.ts';
+import { runDetailIn } from './answers.ts';
+import { ownTimeZone } from './dates.ts';
+import { type MoveRequest, MoveToChatModal } from './editor/move-dialog.tsx';
+import { RoutineEditor } from './editor/routine-editor.tsx';
+import { useDialogRequest } from './editor/use-dialog-request.ts';
+import type { RunChat } from './in-chat/binding.ts';
+import { PageLine, RoutinesPage } from './pages/frame.tsx';
+import { RoutinesPane } from './pages/home.tsx';
+import { RoutinePage } from './pages/routine-page.tsx';
+import { RoutineRunView } from './pages/run-view.tsx';
 
 export type RoutinesView =
-  { page: 'list' } | { page: 'routine'; id: string } | { page: 'open-run'; runId: string };
+  | { page: 'list' }
+  | { page: 'routine'; id: string; runId?: string }
+  | { page: 'open-run'; runId: string }
+  | { page: 'run'; runId: string };
 
-export interface RoutinesRootProps {
+type SetView = (view: RoutinesView | null) => void;
+
+interface RoutinesRootProps {
   view: RoutinesView;
-  setView: (view: RoutinesView | null) => void;
-  summary: RoutinesSummary | null;
-  error: string | null;
-  reload: () => void;
+  setView: SetView;
+  summary: Read<RoutinesSummary | null>;
+  renderChat: (chat: RunChat) => ReactNode;
 }
 
-/** The routines' place in the window. */
-export const RoutinesRoot = (_props: RoutinesRootProps) => null;
+export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRootProps) {
+  const editor = useDialogRequest<{ routine: Routine | null }>();
+  const move = useDialogRequest<MoveRequest>();
+  const [detailVersion, raiseDetailVersion] = useReducer((version: number) => version + 1, 0);
+
+  const openRoutine = useCallback(
+    (id: string, runId?: string) => setView({ page: 'routine', id, runId }),
+    [setView],
+  );
+  const openFinding = useCallback((run: RoutineRun) => openRoutine(run.routineId, run.id), [openRoutine]);
+  const openTranscript = (runId: string) => setView({ page: 'run', runId });
+  const ways = {
+    onBack: () => setView({ page: 'list' }),
+    onOpenTranscript: openTranscript,
+    onOpenRoutine: openRoutine,
+    onClosePane: () => setView(null),
+    onChanged: summary.reload,
+  };
+  const closeAndRefresh = (dialog: { close: () => void }) => {
+    dialog.close();
+    void summary.reload();
+    raiseDetailVersion();
+  };
+
+  return (
+    <>
+      <ErrorBoundary key={view.page}>
+        {view.page === 'list' && (
+          <RoutinesPane
+            summary={summary}
+            onOpenRoutine={openRoutine}
+            onOpenFinding={openFinding}
+            onAnswer={openTranscript}
+            onNew={() => editor.show({ routine: null })}
+          />
+        )}
+        {view.page === 'routine' && (
+          <RoutinePage
+            key={view.id}
+            routineId={view.id}
+            selected={view.runId}
+            version={detailVersion}
+            summary={summary.data}
+            onEdit={routine => editor.show({ routine })}
+            onMoveToChat={move.show}
+            {...ways}
+          />
+        )}
+        {view.page === 'open-run' && <OpenRun key={view.runId} runId={view.runId} setView={setView} />}
+        {view.page === 'run' && (
+          <RoutineRunView key={view.runId} runId={view.runId} renderChat={renderChat} {...ways} />
+        )}
+      </ErrorBoundary>
+
+      {editor.request && (
+        <RoutineEditor
+          key={`editor-${editor.opening}`}
+          open={editor.open}
+          routine={editor.request.routine}
+          tz={summary.data?.tz ?? ownTimeZone()}
+          onClose={editor.close}
+          onSaved={saved => {
+            closeAndRefresh(editor);
+            if (!editor.request?.routine) openRoutine(saved.id);
+          }}
+          onTestRun={runId => {
+            closeAndRefresh(editor);
+            openTranscript(runId);
+          }}
+        />
+      )}
+      {move.request && (
+        <MoveToChatModal
+          key={`move-${move.opening}`}
+          open={move.open}
+          {...move.request}
+          onClose={move.close}
+          onMoved={() => closeAndRefresh(move)}
+        />
+      )}
+    </>
+  );
+}
+
+/** A notification knows only its run: this looks up the routine and goes there. */
+function OpenRun({ runId, setView }: { runId: string; setView: SetView }) {
+  const { data, error } = useRead(runId, async () => runDetailIn(await boxApi().routinesRunGet(runId)));
+  const giveUp = useEffectEvent(() => {
+    routinesToast('error', couldNot('open the run', error));
+    setView({ page: 'list' });
+  });
+  useEffect(() => {
+    if (data) setView({ page: 'routine', id: data.run.routineId, runId });
+    else if (error) giveUp();
+  }, [data, error, runId, setView]);
+  return (
+    <RoutinesPage path={[{ label: 'Routines', onClick: () => setView({ page: 'list' }) }]}>
+      <PageLine>Opening the run…</PageLine>
+    </RoutinesPage>
+  );
+}

@@ -1,22 +1,30 @@
-import type { RoutinesSummary } from '../../shared/box-services.ts';
+import type { RoutinesSummary } from '../../shared/routines.ts';
 import { installedApi } from '../foundation/api.ts';
-import { useRead } from '../foundation/use-read.ts';
+import { type Read, useRead } from '../foundation/use-read.ts';
 
-const ROUTINES_POLL_MS = 60_000;
-const SETTLE_MS = 250;
+const ROUTINES_REFETCH_DEBOUNCE_MS = 250;
+const BADGE_POLL_MS = 60_000;
+const PANE_POLL_MS = 30_000;
 
-export interface RoutinesSummaryState {
-  summary: RoutinesSummary | null;
-  error: string | null;
-  reload: () => void;
-}
-
-/** One instance serves the whole page. */
-export function useRoutinesSummary(): RoutinesSummaryState {
-  const { data, error, reload } = useRead('routines', async () => installedApi().routinesSummary?.(), {
-    everyMs: ROUTINES_POLL_MS,
+/** Reads, and again whenever the box says that routines or runs have changed. */
+export const useRoutinesRefetch = <T>(key: string | null, load: () => Promise<T>, pollMs: number): Read<T> =>
+  useRead(key, load, {
+    everyMs: pollMs,
     changes: (api, changed) => [api.onRoutinesUpdated?.(changed)],
-    settleMs: SETTLE_MS,
+    settleMs: ROUTINES_REFETCH_DEBOUNCE_MS,
+    steady: true,
   });
-  return { summary: data ?? null, error, reload };
-}
+
+/** One instance serves the sidebar's badge and the routines' pane. */
+export const useRoutinesSummary = (paneOpen: boolean): Read<RoutinesSummary | null> =>
+  useRoutinesRefetch(
+    'routines',
+    async () => {
+      const { routinesSummary } = installedApi();
+      if (!routinesSummary) return null;
+      const answer = await routinesSummary();
+      // The reader is the pane's code, which the first frame doesn't wait for.
+      return (await import('./answers.ts')).summaryIn(answer);
+    },
+    paneOpen ? PANE_POLL_MS : BADGE_POLL_MS,
+  );

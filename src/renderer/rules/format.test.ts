@@ -12,6 +12,7 @@ import {
   formatTokens,
   formatUsdEstimate,
   ordinal,
+  relativeAge,
 } from './format.ts';
 
 const HOUR = 3_600_000;
@@ -65,4 +66,14 @@ test.each([
 
 test('an expiry tells whole hours, and nothing once it has come', () => {
   expect([6 * HOUR - 1, HOUR / 2, 0].map(left => expiryLabel(1000 + left, 1000))).toEqual(['5h', '1h', '']);
+});
+
+test.each([
+  [-5, 'just now', 'just now'],
+  [1, '1m ago', '1 minute ago'],
+  [60 * 24 * 59, '59d ago', '59 days ago'],
+  [60 * 24 * 60, '2mo ago', '2 months ago'],
+  [60 * 24 * 365, '1y ago', '1 year ago'],
+])('%i minutes are %s', (minutes, short, long) => {
+  expect([false, true].map(form => relativeAge(0, minutes * 60_000, form))).toEqual([short, long]);
 });

@@ -30,6 +30,24 @@ export function formatAge(elapsedMs: number): string {
   return `${Math.floor(elapsedMs / DAY)}d`;
 }
 
+const AGE_UNITS = [
+  { below: HOUR, ms: MINUTE, short: 'm', long: 'minute' },
+  { below: DAY, ms: HOUR, short: 'h', long: 'hour' },
+  { below: 60 * DAY, ms: DAY, short: 'd', long: 'day' },
+  { below: 365 * DAY, ms: 30 * DAY, short: 'mo', long: 'month' },
+  { below: Number.POSITIVE_INFINITY, ms: 365 * DAY, short: 'y', long: 'year' },
+];
+
+/** "just now", "5m ago", or in the long form "5 minutes ago". Nothing for what is no time. */
+export function relativeAge(ts: number | null | undefined, now: number, long = false): string {
+  if (ts == null || !Number.isFinite(ts)) return '';
+  const age = now - ts;
+  const unit = AGE_UNITS.find(({ below }) => age < below);
+  if (!unit || age < MINUTE) return 'just now';
+  const n = Math.floor(age / unit.ms);
+  return `${long ? countOf(n, unit.long) : n + unit.short} ago`;
+}
+
 function clockParts(ms: number) {
   const seconds = Math.round(ms / SECOND);
   return { h: Math.floor(seconds / 3600), m: Math.floor(seconds / 60) % 60, s: seconds % 60 };

@@ -16,7 +16,7 @@ export interface CaretRows {
 export const arrowUpNavigatesHistory = ({ atFirstRow }: CaretRows): boolean => atFirstRow;
 export const arrowDownNavigatesHistory = ({ atLastRow }: CaretRows): boolean => atLastRow;
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
 
 /** On macOS Cmd+B is the page's; elsewhere Ctrl+B belongs to the program in the terminal. */
 export const terminalPassesSidebarKey = (press: KeyPress, isMac: boolean): boolean =>

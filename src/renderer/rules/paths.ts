@@ -25,6 +25,15 @@ export function homeRelativePath(path: string, home: string | null | undefined):
   return rest ? `~/${rest}` : '~';
 }
 
+/** A path as an address spells it. What isn't escaped properly stays as it is. */
+export function percentDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 /** Where a download went, for "Saved … to …". Null for what names no file. */
 export function describeSavedFile(localPath: unknown): { dir: string; name: string } | null {
   const path = typeof localPath === 'string' ? localPath.trim() : '';

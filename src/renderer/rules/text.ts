@@ -6,7 +6,7 @@ const QUOTE_MAX = 240;
 const QUOTE_HEAD = 140;
 const QUOTE_TAIL = 80;
 
-const truncateMiddle = (text: string, max: number, head: number, tail: number): string =>
+export const truncateMiddle = (text: string, max: number, head: number, tail: number): string =>
   text.length <= max ? text : `${text.slice(0, head).trimEnd()} … ${text.slice(-tail).trimStart()}`;
 
 /** A markdown quote of what was selected, or null when that was only white space. */

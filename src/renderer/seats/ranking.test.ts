@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ProviderView, Seat, UsageWindow } from '../../shared/box-services.ts';
+import { describeSeatLine } from './places.ts';
 import {
-  describeSeatLine,
-  isSameOrgMove,
-  planWeight,
-  providerViewOrError,
   rank,
   type SeatSnapshot,
   seatDeadlineAt,
@@ -12,6 +9,9 @@ import {
   shortPctKnown,
   shortWindowState,
 } from './ranking.ts';
+import { isSameOrgMove } from './seat-choice.ts';
+import { providerViewOrError } from './seat-words.ts';
+import { planWeight } from './usage/dial-state.ts';
 
 const HOUR = 3_600_000;
 const NOW = 1000 * HOUR;

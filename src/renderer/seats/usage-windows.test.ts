@@ -1,13 +1,7 @@
 import { expect, test } from 'vitest';
 import { RESET_DATE_TIME_FMT, RESET_DAY_TIME_FMT, RESET_TIME_FMT } from '../rules/format.ts';
-import {
-  formatResetAt,
-  formatUpdatedAgo,
-  formatWindowReset,
-  usageStale,
-  windowNoun,
-  windowResetState,
-} from './usage-windows.ts';
+import { formatResetAt, formatWindowReset } from './reset-words.ts';
+import { formatUpdatedAgo, usageStale, usageWindowNoun, windowResetState } from './usage-windows.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -18,7 +12,9 @@ test.each([
   [{ kind: 'session', label: '5 H window' }, '5-hour'],
   [{ kind: 'session', label: '5h', spanMs: 4 * 60 * MINUTE }, '5h'],
   [{ kind: 'other', label: 'Credits', spanMs: 5 * 60 * MINUTE }, '5-hour'],
-])('a window of %o is called %s', (window, noun) => expect(windowNoun({ pct: 0, ...window })).toBe(noun));
+])('a window of %o is called %s', (window, noun) =>
+  expect(usageWindowNoun({ pct: 0, ...window })).toBe(noun),
+);
 
 test.each([
   [{ pct: 0 }, 'not-started'],

@@ -1,17 +1,10 @@
 /** The windows in which a provider meters a plan: which of them count for a model, and how each is told. */
 import type { UsageWindow } from '../../shared/box-services.ts';
-import {
-  formatAge,
-  formatTimerDuration,
-  RESET_DATE_TIME_FMT,
-  RESET_DAY_TIME_FMT,
-  RESET_TIME_FMT,
-} from '../rules/format.ts';
-import { isFiniteNum, isNonEmptyText } from '../rules/values.ts';
+import { formatAge, RESET_TIME_FMT } from '../rules/format.ts';
+import { isFiniteNum, isNonEmptyText, listOf } from '../rules/values.ts';
+import { formatResetDistance, HOUR_MS, isSameLocalDay, WEEKLY_SPAN_MS } from './reset-words.ts';
 
-export const HOUR_MS = 3_600_000;
 export const SESSION_SPAN_MS = 5 * HOUR_MS;
-export const WEEKLY_SPAN_MS = 7 * 24 * HOUR_MS;
 /** A start and a reset further apart, or closer, are not believed. */
 export const SPAN_MIN_MS = HOUR_MS;
 export const SPAN_MAX_MS = 31 * 24 * HOUR_MS;
@@ -19,6 +12,12 @@ export const SPAN_MAX_MS = 31 * 24 * HOUR_MS;
 export const SPAN_DEFAULT_PROVIDERS: ReadonlySet<string> = new Set(['claude', 'codex', 'kimi']);
 
 const SCOPED = 'weekly_scoped:';
+
+export const windowsOf = (metered: { windows?: readonly UsageWindow[] } | null | undefined): UsageWindow[] =>
+  listOf(metered?.windows).filter(Boolean);
+
+/** What is no number counts as nothing used. */
+export const clampPct = (pct: number): number => Math.min(100, Math.max(0, pct || 0));
 
 export const isWindowActive = (window: UsageWindow): boolean => window.active !== false;
 export const isShortWindow = (window: UsageWindow): boolean => window.kind === 'session';
@@ -73,15 +72,15 @@ export function windowTone(pct: number): 'over' | 'danger' | 'warn' | 'under' {
   return pct >= 70 ? 'warn' : 'under';
 }
 
-export function windowNoun({ kind, spanMs, label = '' }: UsageWindow): string {
+export function usageWindowNoun({ kind, spanMs, label = '' }: UsageWindow): string {
   if (kind === 'weekly' || spanMs === WEEKLY_SPAN_MS) return 'Weekly';
   const saysFiveHours = spanMs == null && kind === 'session' && /^5\s*h/i.test(label);
   return spanMs === SESSION_SPAN_MS || saysFiveHours ? '5-hour' : label;
 }
 
 export function usageColumnHeader(window: UsageWindow): { text: string; tooltip: string | null } {
-  if (!window.scope) return { text: windowNoun(window), tooltip: null };
-  const limit = window.kind.startsWith('weekly') ? 'a weekly limit' : 'a limit';
+  if (!window.scope) return { text: usageWindowNoun(window), tooltip: null };
+  const limit = window.kind?.startsWith('weekly') ? 'a weekly limit' : 'a limit';
   return {
     text: window.scope,
     tooltip: `${window.label ?? ''} — ${limit} that applies only to this model`,
@@ -99,35 +98,25 @@ export function windowResetState({ stale, resetsAt, pct }: UsageWindow, now: num
   return pct > 0 ? 'no-reset' : 'not-started';
 }
 
-export const isSameLocalDay = (a: number, b: number): boolean =>
-  new Date(a).toDateString() === new Date(b).toDateString();
-
-/** The time alone today, with the weekday within a week, else with the date. */
-export function formatResetAt(resetsAt: number | null | undefined, now: number): string {
-  if (!isFiniteNum(resetsAt)) return '';
-  if (isSameLocalDay(resetsAt, now)) return RESET_TIME_FMT.format(resetsAt);
-  return (resetsAt - now < WEEKLY_SPAN_MS ? RESET_DAY_TIME_FMT : RESET_DATE_TIME_FMT).format(resetsAt);
-}
-
-/** "45m", "2h5m", "3d4h". */
-export function formatResetDistance(ms: number): string {
-  if (!(ms > 0 && Number.isFinite(ms))) return 'now';
-  if (ms < 60_000) return 'under a minute';
-  if (ms < 24 * HOUR_MS) return formatTimerDuration(ms);
-  const hours = Math.floor(ms / HOUR_MS);
-  return `${Math.floor(hours / 24)}d${hours % 24 ? `${hours % 24}h` : ''}`;
-}
-
-export function formatWindowReset(resetsAt: number | null | undefined, now: number): string | null {
-  if (!isFiniteNum(resetsAt)) return null;
-  if (resetsAt <= now) return 'resetting…';
-  const distance = `resets in ${formatResetDistance(resetsAt - now)}`;
-  return isSameLocalDay(resetsAt, now) ? distance : `${distance} (${formatResetAt(resetsAt, now)})`;
-}
-
 const SHORT_DATE = new Intl.DateTimeFormat(undefined, { weekday: 'short', day: 'numeric', month: 'short' });
 
 export const formatShortDate = (ms: number): string => SHORT_DATE.format(ms).replaceAll(',', '');
+
+export function formatResetTooltip(
+  resetsAt: number | null | undefined,
+  startedAt: number | null | undefined,
+  now: number,
+): { title: string; sub: string } | null {
+  if (!isFiniteNum(resetsAt)) return null;
+  const day = `${isSameLocalDay(resetsAt, now) ? 'Today, ' : ''}${formatShortDate(resetsAt)}`;
+  const title = `Resets ${day} at ${RESET_TIME_FMT.format(resetsAt)}`;
+  const sub = `in ${formatResetDistance(resetsAt - now)}`;
+  if (!isFiniteNum(startedAt)) return { title, sub };
+  const start = isSameLocalDay(startedAt, now)
+    ? RESET_TIME_FMT.format(startedAt)
+    : formatShortDate(startedAt);
+  return { title, sub: `${sub} · window started ${start}` };
+}
 
 const USAGE_STALE_MS = 25 * 60_000;
 
@@ -138,3 +127,61 @@ export function formatUpdatedAgo(fetchedAt: number | null | undefined, now: numb
   const age = formatAge(now - (fetchedAt ?? now));
   return age === 'now' ? 'updated just now' : `updated ${age} ago`;
 }
+
+/** The full window that makes this one useless: a later one, or for a model's own window any. */
+export function usageWindowBlocker(windows: readonly UsageWindow[], window: UsageWindow): UsageWindow | null {
+  const at = windows.indexOf(window);
+  const blocks = (other: UsageWindow, index: number) =>
+    isWindowActive(other) &&
+    !other.stale &&
+    !other.scope &&
+    other.pct >= 100 &&
+    (window.scope || (at >= 0 && index > at));
+  return windows.find(blocks) ?? null;
+}
+
+/** A full window takes the whole seat out, unless it limits one model only. */
+export function seatCellDisabled(
+  windows: readonly UsageWindow[],
+  window: UsageWindow,
+  now: number,
+): { disabled: boolean; reason: string | null } {
+  const isFull = (each: UsageWindow) => each.pct >= 100 && windowResetState(each, now) !== 'resetting';
+  const [last] = windows
+    .filter(each => !each.scope && isFull(each))
+    .sort((a, b) => (b.resetsAt ?? 0) - (a.resetsAt ?? 0));
+  if (last) {
+    const noun = usageWindowNoun(last).toLowerCase();
+    return { disabled: true, reason: `Seat not usable until its ${noun} limit resets` };
+  }
+  return window.scope && isFull(window)
+    ? { disabled: true, reason: `Not usable for ${window.scope} until this limit resets` }
+    : { disabled: false, reason: null };
+}
+
+/** How much of the window's time has gone, from 0 to 1. */
+export function windowProgress(
+  { stale, resetsAt, startedAt, spanMs }: UsageWindow,
+  now: number,
+): number | null {
+  if (stale || !isFiniteNum(resetsAt) || resetsAt <= now) return null;
+  const span = isFiniteNum(startedAt) && startedAt < resetsAt ? resetsAt - startedAt : spanMs;
+  return isFiniteNum(span) && span > 0 ? Math.max(0, 1 - (resetsAt - now) / span) : null;
+}
+
+/** The two windows that stand for a seat: as a rule the short and the weekly one. */
+export function seatBarWindows(windows: readonly UsageWindow[]): UsageWindow[] {
+  const active = windows.filter(isWindowActive);
+  const first = active.find(isShortWindow) ?? active[0];
+  const others = active.filter(window => window !== first);
+  const second = others.find(({ kind }) => kind === 'weekly') ?? others.find(({ scope }) => !scope);
+  return [first, second].filter(window => window !== undefined);
+}
+
+export const firstOfEachKind = (windows: readonly UsageWindow[]): UsageWindow[] =>
+  windows.filter((window, at) => windows.findIndex(({ kind }) => kind === window.kind) === at);
+
+export const usageTableColumns = (
+  primary: readonly UsageWindow[],
+  others: readonly (readonly UsageWindow[])[],
+): UsageWindow[] => firstOfEachKind([...seatBarWindows(primary), ...primary, ...others.flat()]);

@@ -6,14 +6,21 @@ import type { ToastAction } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { formatBytes } from '../rules/format.ts';
 import { describeSavedFile } from '../rules/paths.ts';
+import { truncateMiddle } from '../rules/text.ts';
 import styles from './agent-file-toast.module.css';
+
+/** Of a longer name, its beginning and its end with the file's type. */
+const NAME_MAX = 100;
+const NAME_HEAD = 60;
+const NAME_TAIL = 30;
 
 export function AgentFileText({ file: { name, size, autoPulled, localPath } }: { file: AgentFile }) {
   const sizeText = formatBytes(size ?? 0);
   const folder = describeSavedFile(localPath)?.dir || 'Downloads';
   return (
     <>
-      {autoPulled ? '✓' : '↓'} <span className={styles.file}>{name}</span>
+      {autoPulled ? '✓' : '↓'}{' '}
+      <span className={styles.file}>{truncateMiddle(name, NAME_MAX, NAME_HEAD, NAME_TAIL)}</span>
       {sizeText && ` · ${sizeText}`}
       <span className={styles.aside}>{autoPulled ? ` · saved to ${folder}` : ' — AI sent you a file'}</span>
     </>

@@ -22,7 +22,14 @@ export const App = () => (
           Something went wrong
           {error.message && ` — ${error.message}`}
         </p>
-        <Button tone="default" onClick={reset}>
+        <Button
+          tone="default"
+          onClick={() => {
+            // What was saved for the next start may be the very thing that can't be drawn.
+            useStore.getState().forgetSync();
+            reset();
+          }}
+        >
           Reload
         </Button>
       </div>

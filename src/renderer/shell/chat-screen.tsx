@@ -1,5 +1,6 @@
 import { ChatPanel, type ChatPanelProps } from '../chat/chat-panel.tsx';
 import { ExplorerSplit } from '../files/explorer/explorer-split.tsx';
+import type { RunChat } from '../routines/in-chat/binding.ts';
 
 /** A session's chat, with its files beside it. */
 export const ChatScreen = (props: ChatPanelProps) => (
@@ -11,3 +12,18 @@ export const ChatScreen = (props: ChatPanelProps) => (
     <ChatPanel {...props} />
   </ExplorerSplit>
 );
+
+const nothing = () => {};
+
+const WITHOUT_WINDOW = {
+  tmuxSession: null,
+  windowIndex: null,
+  mode: 'chat',
+  onModeChange: nothing,
+  availableLaunchers: [],
+  registerModelControl: nothing,
+  unregisterModelControl: nothing,
+} satisfies Partial<ChatPanelProps>;
+
+/** The chat of a routine's run. */
+export const RunChatScreen = (chat: RunChat) => <ChatPanel {...WITHOUT_WINDOW} {...chat} isActive />;

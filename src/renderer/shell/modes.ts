@@ -1,7 +1,9 @@
 /** Which panels the shell keeps, and which of them the user sees. */
+import type { LauncherRow, PtySpawn } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { terminalMountKey } from '../rules/rail.ts';
+import { listOf } from '../rules/values.ts';
 
 export interface ActiveWindow {
   project: Project;
@@ -32,6 +34,12 @@ export interface TerminalMount {
 export type TerminalMounts = ReadonlyMap<string, TerminalMount>;
 
 export const modeIdOf = (mode: SessionMode): string => mode.replace(/^tui:/, '');
+
+/** The box lists each flag with the value that is set for it. */
+export const launcherSpawnPayload = ({ id, flags }: LauncherRow): PtySpawn['launcher'] => ({
+  id,
+  flags: Object.fromEntries(listOf(flags).map(flag => [flag.key, flag.default])),
+});
 
 export function registerMountedTerminal(
   mounts: TerminalMounts,

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import styles from './shell.module.css';
 
 /** Keeps a panel mounted while another is shown: its streams, its state and its place in the text go on. */
@@ -19,7 +20,9 @@ export function PanelShell({ active, children }: { active: boolean; children: Re
 
   return (
     <div ref={element} className={styles.panel} hidden={!active}>
-      {children}
+      <ErrorBoundary data={[active]} className={styles.lostPanel}>
+        {children}
+      </ErrorBoundary>
     </div>
   );
 }

@@ -2,6 +2,7 @@
 import { late } from '../foundation/late.tsx';
 
 export const ChatScreen = late(() => import('./chat-screen.tsx').then(code => code.ChatScreen));
+export const RunChatScreen = late(() => import('./chat-screen.tsx').then(code => code.RunChatScreen));
 export const NewSessionScreen = late(() =>
   import('../new-session/new-session-screen.tsx').then(code => code.NewSessionScreen),
 );
@@ -19,7 +20,7 @@ export const ArtifactsPanel = late(() =>
   import('../header/artifacts/artifacts-panel.tsx').then(code => code.ArtifactsPanel),
 );
 export const ArtifactPreview = late(() =>
-  import('../transcript/media/artifact-preview.tsx').then(code => code.ArtifactPreview),
+  import('../transcript/media/artifact-preview.tsx').then(code => code.PathPreview),
 );
 export const InboxPalette = late(() =>
   import('../header/review/inbox-palette.tsx').then(code => code.InboxPalette),

@@ -1,7 +1,8 @@
 /** Every terminal and chat that the user has opened. They stay mounted; one of them is seen. */
-import { type ActiveWindow, modeIdOf } from './modes.ts';
+import { type ActiveWindow, launcherSpawnPayload, modeIdOf } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
 import { Terminal } from './screens.tsx';
+import styles from './shell.module.css';
 import type { useSessionMode } from './use-session-mode.ts';
 import { type useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
 
@@ -26,15 +27,18 @@ export function SessionPanels({ active, covered, session, modelControls }: Sessi
           mount.windowIndex === active.window.index &&
           mode !== 'chat' &&
           modeIdOf(mode) === mount.modeId;
+        const launcher = launchers.find(({ id }) => id === mount.modeId);
         return (
           <PanelShell key={key} active={shown}>
-            <Terminal
-              sessionKey={key}
-              cwd={mount.cwd}
-              launcher={launchers.find(launcher => launcher.id === mount.modeId)?.id}
-              tmuxTarget={mount.tmuxTarget}
-              active={shown}
-            />
+            <div className={styles.terminal}>
+              <Terminal
+                sessionKey={key}
+                cwd={mount.cwd}
+                launcher={launcher && launcherSpawnPayload(launcher)}
+                tmuxTarget={mount.tmuxTarget}
+                active={shown}
+              />
+            </div>
           </PanelShell>
         );
       })}

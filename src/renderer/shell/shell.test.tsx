@@ -4,7 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
 import type { Project } from '../../shared/workspace.ts';
-import { BUILT } from '../foundation/built.ts';
+import type { TerminalProps } from '../files/terminal/terminal.tsx';
+import { raisePageEvent } from '../foundation/page-events.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { writeSavedMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -14,12 +15,16 @@ vi.mock('../chat/chat-panel.tsx', () => ({
   ChatPanel: ({ sessionId, isActive }: { sessionId: string; isActive: boolean }) =>
     `${sessionId} ${isActive ? 'shown' : 'hidden'}. `,
 }));
+vi.mock('../new-session/new-session-screen.tsx', () => ({ NewSessionScreen: () => null }));
 vi.mock('../settings/settings.tsx', () => ({
-  Settings: ({ initialSection }: { initialSection: string }) => <p>Settings at {initialSection}.</p>,
+  Settings: ({ initialSection }: { initialSection: string }) => {
+    if (initialSection === 'voice') throw new Error('No voices.');
+    return <p>Settings at {initialSection}.</p>;
+  },
 }));
 vi.mock('../files/terminal/terminal.tsx', () => ({
-  Terminal: ({ tmuxTarget, launcher, active }: Record<string, unknown>) =>
-    `${launcher ?? tmuxTarget ?? 'terminal'} ${active ? 'shown' : 'hidden'}. `,
+  Terminal: ({ tmuxTarget, launcher, active }: TerminalProps) =>
+    `${launcher?.id ?? tmuxTarget ?? 'terminal'} ${active ? 'shown' : 'hidden'}. `,
 }));
 
 const project: Project = {
@@ -35,11 +40,9 @@ beforeEach(() => {
   replacePageStorage(memoryStorage());
   useStore.setState({ ...useStore.getInitialState(), loaded: true }, true);
   useStore.getState().applyProjects([project]);
-  BUILT.terminal = true;
 });
 
 afterEach(() => {
-  BUILT.terminal = false;
   vi.unstubAllGlobals();
 });
 
@@ -68,9 +71,33 @@ test('each session comes back as it was looked at: as a chat, in a terminal, or 
 
 test('the settings open at their first page, or where they were', async () => {
   installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
-  BUILT.settings = true;
   render(<Shell />);
   await userEvent.click(screen.getByRole('button', { name: 'Settings…' }));
-  BUILT.settings = false;
   expect(await screen.findByText('Settings at general.')).toBeTruthy();
+});
+
+test('no chat is active under a draft', async () => {
+  installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
+  render(<Shell />);
+  await screen.findByText('ses-a shown.');
+  await act(async () => void useStore.getState().createDraft({ projectName: 'app' }));
+  expect(panels()).toBe('ses-a hidden.');
+});
+
+test('a request for settings that there aren’t opens the first page', async () => {
+  installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
+  render(<Shell />);
+  act(() => raisePageEvent('brelo-open-settings', { section: 'bygone' as never }));
+  expect(await screen.findByText('Settings at general.')).toBeTruthy();
+});
+
+test('a dialog that can’t be drawn closes and says so, and the window stays', async () => {
+  installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  render(<Shell />);
+  act(() => raisePageEvent('brelo-open-settings', { section: 'voice' }));
+  await screen.findByText("Couldn't show that: No voices.");
+  act(() => raisePageEvent('brelo-open-settings', { section: 'box' }));
+  await screen.findByText('Settings at box.');
+  logged.mockRestore();
 });

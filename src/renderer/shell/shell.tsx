@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { BUILT } from '../foundation/built.ts';
 import { useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useEverOpened } from '../foundation/late.tsx';
+import type { PreviewRequest } from '../foundation/page-events.ts';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -15,6 +16,7 @@ import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
 import { useNotifications } from './feeds/notifications.ts';
 import { GlobalToasts } from './global-toasts.tsx';
+import { LostDialog } from './lost-dialog.tsx';
 import { findActiveWindow } from './modes.ts';
 import { SearchPalette } from './palettes/search-palette.tsx';
 import { PanelShell } from './panel-shell.tsx';
@@ -24,6 +26,7 @@ import {
   CtoPanel,
   NewSessionScreen,
   RoutinesRoot,
+  RunChatScreen,
   Settings,
   UsageResumeModal,
   WhatsNewModal,
@@ -80,7 +83,7 @@ export function Shell() {
   const [settingsSection, setSettingsSection] = useState<SettingsSection>('general');
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [searchOpen, setSearchOpen] = useState(false);
-  const [previewPath, setPreviewPath] = useState<string | null>(null);
+  const [preview, setPreview] = useState<PreviewRequest | null>(null);
   const [resumeOpen, setResumeOpen] = useState(false);
   const resumeUsed = useEverOpened(resumeOpen);
   const overlays = useOverlays();
@@ -90,7 +93,6 @@ export function Shell() {
   const chatActive = activeSessionId !== null && mode === 'chat';
 
   const openSettings = useCallback((section?: SettingsSection) => {
-    if (!BUILT.settings) return;
     if (section) setSettingsSection(section);
     setSettingsOpen(true);
   }, []);
@@ -99,7 +101,7 @@ export function Shell() {
   const upkeep = useUpkeep();
   const { card, flows, gate } = upkeep;
   const { banner, anyBarShown } = useBanner(upkeep);
-  const routines = useRoutinesSummary();
+  const routines = useRoutinesSummary(routinesView !== null);
   const { ctoState } = useFeeds({
     activeSessionId,
     card,
@@ -107,7 +109,7 @@ export function Shell() {
     applyModel: modelControls.apply,
   });
   useNotifications({ activeSessionId, setRoutinesView });
-  useShellEvents({ activeSessionId, openSettings, setRoutinesView, setPreviewPath });
+  useShellEvents({ activeSessionId, openSettings, setRoutinesView, setPreview });
   useDropGuard();
   useTitleBarOverlaySync(rightPanel);
   useShortcuts({
@@ -116,6 +118,7 @@ export function Shell() {
     mode,
     settingsOpen,
     openSettings,
+    gated: gate.visible,
     explorerKeysLive: chatActive && !overlaid && !settingsOpen,
     toggleSearch: useCallback(() => setSearchOpen(open => !open), []),
     jumpToWindow,
@@ -123,12 +126,18 @@ export function Shell() {
   const news = useWhatsNew({
     connected: gate.connected,
     gateVisible: gate.visible,
-    blocked: settingsOpen || searchOpen || previewPath !== null || flows.question !== null || resumeOpen,
+    blocked: settingsOpen || searchOpen || preview !== null || flows.question !== null || resumeOpen,
   });
 
   const empty = loaded && projects.length === 0;
   useZeroStateDraft(empty);
 
+  const closeDialogs = () => {
+    setSettingsOpen(false);
+    setPreview(null);
+    setSearchOpen(false);
+    setResumeOpen(false);
+  };
   const openSessionFromCto = (sessionId: string) => {
     const owner = resolveSessionOwner(projects, sessionId);
     if (!owner) return;
@@ -144,25 +153,29 @@ export function Shell() {
 
   return (
     <div className={styles.window} style={cornerInsetVars(IS_MAC, sidebarHidden, anyBarShown)}>
-      <Sidebar
-        ref={sidebar}
-        hidden={sidebarHidden}
-        onOpenSettings={() => openSettings()}
-        onNewProject={() => useStore.getState().createDraft('new-project')}
-        onNewSessionInProject={projectName => useStore.getState().createDraft({ projectName })}
-        onOpenResumeModal={openResumeModal}
-        onOpenCto={overlays.openCto}
-        ctoState={ctoState}
-        onOpenRoutines={() => setRoutinesView({ page: 'list' })}
-        routinesBadge={{
-          needsYou: routines.summary?.needsYou ?? 0,
-          unread: routines.summary?.unread ?? 0,
-        }}
-        routinesOpen={routinesView !== null}
-      />
+      <ErrorBoundary store={useStore} data={[ctoState, routines.data]} className={styles.lostSidebar}>
+        <Sidebar
+          ref={sidebar}
+          hidden={sidebarHidden}
+          onOpenSettings={() => openSettings()}
+          onNewProject={() => useStore.getState().createDraft('new-project')}
+          onNewSessionInProject={projectName => useStore.getState().createDraft({ projectName })}
+          onOpenResumeModal={openResumeModal}
+          onOpenCto={overlays.openCto}
+          ctoState={ctoState}
+          onOpenRoutines={() => setRoutinesView({ page: 'list' })}
+          routinesBadge={{
+            needsYou: routines.data?.needsYou ?? 0,
+            unread: routines.data?.unread ?? 0,
+          }}
+          routinesOpen={routinesView !== null}
+        />
+      </ErrorBoundary>
 
       <main className={styles.main}>
-        <Banners banner={banner} upkeep={upkeep} />
+        <ErrorBoundary data={[banner]}>
+          <Banners banner={banner} upkeep={upkeep} />
+        </ErrorBoundary>
         {(!chatActive || activeDraftId) && !overlaid && (
           <TitleRow
             active={active}
@@ -175,7 +188,7 @@ export function Shell() {
 
         <div className={styles.content}>
           {projects.length === 0 ? (
-            <NoProjects loaded={loaded} draftId={activeDraftId} />
+            !routinesView && <NoProjects loaded={loaded} draftId={activeDraftId} />
           ) : (
             <>
               <SessionPanels
@@ -191,71 +204,93 @@ export function Shell() {
                   onOpenSecrets={openSecretsFromCto}
                 />
               </PanelShell>
-              <PanelShell active={routinesView !== null}>
-                {routinesView && <RoutinesRoot view={routinesView} setView={setRoutinesView} {...routines} />}
-              </PanelShell>
 
               {activeDraftId && !overlaid && (
                 <div className={styles.draft}>
-                  <NewSessionScreen key={activeDraftId} draftId={activeDraftId} />
+                  <Draft key={activeDraftId} draftId={activeDraftId} />
                 </div>
               )}
             </>
           )}
+          <PanelShell active={routinesView !== null}>
+            {routinesView && (
+              <RoutinesRoot
+                view={routinesView}
+                setView={setRoutinesView}
+                summary={routines}
+                renderChat={chat => <RunChatScreen {...chat} />}
+              />
+            )}
+          </PanelShell>
         </div>
       </main>
 
-      <GlobalToasts />
+      <ErrorBoundary store={useStore} fallback={() => null}>
+        <GlobalToasts />
+      </ErrorBoundary>
       {chatActive && !routinesView && (
-        <ArtifactsPanel
-          sessionId={activeSessionId}
-          cwd={resolveSessionOwner(projects, activeSessionId)?.cwd ?? ''}
-          open={rightPanel === 'artifacts'}
-        />
+        <ErrorBoundary data={[activeSessionId, rightPanel]}>
+          <ArtifactsPanel
+            sessionId={activeSessionId}
+            cwd={resolveSessionOwner(projects, activeSessionId)?.cwd ?? ''}
+            open={rightPanel === 'artifacts'}
+          />
+        </ErrorBoundary>
       )}
 
-      {settingsOpen && (
-        <Settings
-          onClose={() => setSettingsOpen(false)}
-          initialSection={settingsSection}
-          busy={flows.boxUpgrading || flows.inFlight}
-          desktopRestarting={flows.desktopRestarting}
-          onUpdateServer={flows.askServerUpdate}
-          onUpdateDesktop={flows.runDesktopDownload}
-          onUpdateTool={flows.runCliUpdate}
-          onShowWhatsNew={entry => {
-            setSettingsOpen(false);
-            news.showEntry(entry);
-          }}
-        />
-      )}
-      {previewPath && <ArtifactPreview path={previewPath} onClose={() => setPreviewPath(null)} />}
-      {searchOpen && activeSessionId && (
-        <SearchPalette
-          sessionId={activeSessionId}
-          isCovered={covered}
-          projects={projects}
-          onJumpToWindow={jumpToWindow}
-          onClose={() => setSearchOpen(false)}
-        />
-      )}
+      <ErrorBoundary
+        data={[settingsOpen, preview, searchOpen, resumeOpen]}
+        fallback={error => <LostDialog error={error} onClose={closeDialogs} />}
+      >
+        {settingsOpen && !gate.visible && (
+          <Settings
+            onClose={() => setSettingsOpen(false)}
+            initialSection={settingsSection}
+            busy={flows.boxUpgrading || flows.inFlight}
+            desktopRestarting={flows.desktopRestarting}
+            onUpdateServer={flows.askServerUpdate}
+            onUpdateDesktop={flows.runDesktopDownload}
+            onUpdateTool={flows.runCliUpdate}
+            onShowWhatsNew={entry => {
+              setSettingsOpen(false);
+              news.showEntry(entry);
+            }}
+          />
+        )}
+        {preview && <ArtifactPreview file={preview} onClose={() => setPreview(null)} />}
+        {searchOpen && activeSessionId && (
+          <SearchPalette
+            sessionId={activeSessionId}
+            isCovered={covered}
+            projects={projects}
+            onJumpToWindow={jumpToWindow}
+            onClose={() => setSearchOpen(false)}
+          />
+        )}
+        {resumeUsed && <UsageResumeModal open={resumeOpen} onClose={() => setResumeOpen(false)} />}
+      </ErrorBoundary>
       <UpkeepDialogs upkeep={upkeep} />
-      {resumeUsed && <UsageResumeModal open={resumeOpen} onClose={() => setResumeOpen(false)} />}
       {news.view && (
         <WhatsNewModal
           key={news.view.entries[0]?.version}
           {...news.view}
           onClose={news.close}
-          onOpenRoutines={BUILT.routines ? () => setRoutinesView({ page: 'list' }) : undefined}
-          onOpenSettings={BUILT.settings ? openSettings : undefined}
+          onOpenRoutines={() => setRoutinesView({ page: 'list' })}
+          onOpenSettings={openSettings}
         />
       )}
     </div>
   );
 }
 
+const Draft = ({ draftId }: { draftId: string }) => (
+  <ErrorBoundary className={styles.lostPanel}>
+    <NewSessionScreen draftId={draftId} />
+  </ErrorBoundary>
+);
+
 function NoProjects({ loaded, draftId }: { loaded: boolean; draftId: string | null }) {
-  if (loaded && draftId) return <NewSessionScreen key={draftId} draftId={draftId} />;
+  if (loaded && draftId) return <Draft key={draftId} draftId={draftId} />;
   return (
     <div className={styles.waiting}>
       <BreloLoader size={loaded ? 'inline' : 'screen'} label="Loading" />

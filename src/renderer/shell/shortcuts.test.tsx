@@ -30,7 +30,7 @@ function press(combination: string): boolean {
 }
 
 // The keys of these panels are tried before the panels are there.
-Object.assign(BUILT, { explorer: true, artifacts: true });
+Object.assign(BUILT, { artifacts: true });
 
 const calls: string[] = [];
 const note = (name: string) => () => void calls.push(name);
@@ -47,6 +47,7 @@ function listen(context: Partial<ShortcutContext> = {}) {
       activeSessionId: 's1',
       mode: 'chat',
       settingsOpen: false,
+      gated: false,
       openSettings: note('settings'),
       explorerKeysLive: true,
       toggleSearch: note('search'),
@@ -193,4 +194,11 @@ describe('from session to session', () => {
     expect(press('ctrl+alt+ArrowDown')).toBe(true);
     expect(calls).toEqual([]);
   });
+});
+
+test('no key opens anything over the upgrade gate', () => {
+  calls.length = 0;
+  listen({ gated: true });
+  for (const keys of ['ctrl+k', 'ctrl+f', 'ctrl+n']) press(keys);
+  expect(calls).toEqual([]);
 });

@@ -21,6 +21,8 @@ export interface ShortcutContext {
   activeSessionId: string | null;
   mode: SessionMode;
   settingsOpen: boolean;
+  /** The upgrade gate stands before the whole window. */
+  gated: boolean;
   openSettings: () => void;
   /** The active chat shows, and nothing lies over it. */
   explorerKeysLive: boolean;
@@ -39,7 +41,7 @@ const isExplorerKey = ({ key, code }: KeyboardEvent): boolean =>
 
 function explorerAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
   const { activeSessionId: sessionId, explorerKeysLive } = context;
-  if (!BUILT.explorer || !sessionId || !explorerKeysLive) return;
+  if (!sessionId || !explorerKeysLive) return;
   if (!press.shiftKey && !press.altKey) return () => toggleExplorer(sessionId);
   if (shownRightPanel(sessionId) !== 'explorer' || (press.shiftKey && press.altKey)) return;
   if (press.shiftKey) return () => toggleExpanded(sessionId);
@@ -88,7 +90,7 @@ function sessionAction({ key, altKey }: KeyboardEvent, context: ShortcutContext)
 
 /** What a key does now, if anything. Cmd and Ctrl count alike everywhere. */
 function shortcutFor(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
-  if (!press.metaKey && !press.ctrlKey) return;
+  if (context.gated || (!press.metaKey && !press.ctrlKey)) return;
   if (isExplorerKey(press)) return explorerAction(press, context);
   const isPlain = !press.shiftKey && !press.altKey;
   return (isPlain ? plainAction(press, context) : undefined) ?? sessionAction(press, context);

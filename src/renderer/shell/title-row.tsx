@@ -1,6 +1,5 @@
 /** The bar across the top of what is no chat: a terminal, or a new session. A chat brings its own. */
 import { SquareTerminal } from 'lucide-react';
-import { BUILT } from '../foundation/built.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { StatusDot } from '../foundation/kit/labels.tsx';
@@ -53,9 +52,7 @@ export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRo
         </span>
       )}
       <span className={styles.spring} />
-      {BUILT.terminal && active?.window.opencodeSessionId && !isDraft && (
-        <ModeToggle mode={mode} setMode={setMode} />
-      )}
+      {active?.window.opencodeSessionId && !isDraft && <ModeToggle mode={mode} setMode={setMode} />}
       <span className={styles.captionSpace} />
     </header>
   );

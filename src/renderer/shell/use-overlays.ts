@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react';
-import { BUILT } from '../foundation/built.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
 
@@ -19,7 +18,7 @@ export function useOverlays() {
     openCto: useCallback(() => setOverlay({ kind: 'cto' }), []),
     close: useCallback(() => setOverlay(null), []),
     setRoutinesView: useCallback(
-      (view: RoutinesView | null) => setOverlay(view && BUILT.routines ? { kind: 'routines', view } : null),
+      (view: RoutinesView | null) => setOverlay(view && { kind: 'routines', view }),
       [],
     ),
   };

@@ -3,19 +3,24 @@ import type { LauncherRow } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
 import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/preferences.ts';
 import { useRead } from '../foundation/use-read.ts';
+import { isNonEmptyText, listOf } from '../rules/values.ts';
 import { type ActiveWindow, registerMountedTerminal, type TerminalMounts } from './modes.ts';
 
 const NO_LAUNCHERS: LauncherRow[] = [];
 
 /** The agents that the box can start in a terminal now; asked anew for each chat. */
 function useLaunchers(activeSessionId: string | null): LauncherRow[] {
-  const { data, reload } = useRead('launchers', async () => installedApi().launchersList?.());
+  const { data, reload } = useRead('launchers', async () =>
+    listOf(await installedApi().launchersList?.()).filter(
+      row => isNonEmptyText(row?.id) && isNonEmptyText(row.label),
+    ),
+  );
   const askedFor = useRef(activeSessionId);
   useEffect(() => {
     if (askedFor.current !== activeSessionId) void reload();
     askedFor.current = activeSessionId;
   }, [activeSessionId, reload]);
-  return Array.isArray(data) && data.length > 0 ? data : NO_LAUNCHERS;
+  return data?.length ? data : NO_LAUNCHERS;
 }
 
 /** How the active window is looked at: as a chat, in a terminal, or in an agent's own terminal. */

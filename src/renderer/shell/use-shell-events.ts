@@ -3,7 +3,9 @@ import { openFileFromTranscript, setRightPanel } from '../foundation/explorer-la
 import {
   EXPLORER_OPEN_EVENT,
   PREVIEW_PATH_EVENT,
+  type PreviewRequest,
   type SettingsSection,
+  settingsSectionOf,
   usePageEvent,
 } from '../foundation/page-events.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
@@ -12,7 +14,7 @@ interface ShellEventContext {
   activeSessionId: string | null;
   openSettings: (section: SettingsSection) => void;
   setRoutinesView: (view: RoutinesView) => void;
-  setPreviewPath: (path: string) => void;
+  setPreview: (file: PreviewRequest) => void;
 }
 
 /** What the rest of the page asks of the shell by name. */
@@ -20,9 +22,9 @@ export function useShellEvents({
   activeSessionId,
   openSettings,
   setRoutinesView,
-  setPreviewPath,
+  setPreview,
 }: ShellEventContext): void {
-  usePageEvent('brelo-open-settings', detail => openSettings(detail?.section ?? 'general'));
+  usePageEvent('brelo-open-settings', detail => openSettings(settingsSectionOf(detail?.section)));
   usePageEvent('brelo-open-routine', detail => {
     if (detail?.runId) setRoutinesView({ page: 'open-run', runId: detail.runId });
     else if (detail?.id) setRoutinesView({ page: 'routine', id: detail.id });
@@ -32,7 +34,7 @@ export function useShellEvents({
     if (request?.owner?.sessionId && request.abs) openFileFromTranscript(request);
   });
   usePageEvent(PREVIEW_PATH_EVENT, detail => {
-    if (detail?.path) setPreviewPath(detail.path);
+    if (detail?.path) setPreview(detail);
   });
 }
 

@@ -1,13 +1,16 @@
 /** The chats that the shell keeps: which there are, what each is told, and how a new model reaches them. */
+
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { ModelRef } from '../../shared/config.ts';
 import type { ChatPanelProps } from '../chat/chat-panel.tsx';
 import { toggleArtifacts, useShownRightPanel } from '../foundation/explorer-layout.ts';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { keepVisited } from './modes.ts';
 import { ChatScreen } from './screens.tsx';
+import styles from './shell.module.css';
 
 /** Open chats take a new model at once; they register while they are mounted. */
 export function useModelControls() {
@@ -64,19 +67,22 @@ export const VisitedChat = memo(function VisitedChat(props: VisitedChatProps) {
     state.autoSubmitPrompt?.sid === sessionId ? state.autoSubmitPrompt : undefined,
   );
   const seedPrompt = useStore(state => (state.seedPrompt?.sid === sessionId ? state.seedPrompt : undefined));
+  const running = useStore(state => state.liveRunning[sessionId]);
   const rightPanel = useShownRightPanel(sessionId);
   return (
-    <ChatScreen
-      {...props}
-      tmuxSession={owner?.tmuxSession ?? null}
-      projectName={owner?.tmuxSession ?? null}
-      windowIndex={owner?.windowIndex ?? null}
-      cwd={owner?.cwd ?? ''}
-      winName={winName}
-      artifactsOpen={rightPanel === 'artifacts'}
-      onToggleArtifacts={() => toggleArtifacts(sessionId)}
-      autoSubmit={autoSubmit}
-      seedPrompt={seedPrompt}
-    />
+    <ErrorBoundary data={[props.isActive, owner, running]} className={styles.lostPanel}>
+      <ChatScreen
+        {...props}
+        tmuxSession={owner?.tmuxSession ?? null}
+        projectName={owner?.tmuxSession ?? null}
+        windowIndex={owner?.windowIndex ?? null}
+        cwd={owner?.cwd ?? ''}
+        winName={winName}
+        artifactsOpen={rightPanel === 'artifacts'}
+        onToggleArtifacts={() => toggleArtifacts(sessionId)}
+        autoSubmit={autoSubmit}
+        seedPrompt={seedPrompt}
+      />
+    </ErrorBoundary>
   );
 }, staysHidden);

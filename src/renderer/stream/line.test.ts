@@ -7,7 +7,6 @@ import { startPairedPage } from '../../../test/support/paired-page.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { closeEvents } from '../box/events.ts';
 import { httpApi } from '../box/http-api.ts';
-import { setWindowApi } from '../foundation/api.ts';
 import { getRunMap } from '../foundation/run-map.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionStream } from './session-stream.ts';
@@ -18,8 +17,6 @@ let session: ChatSession;
 let transcript: TranscriptState;
 let stream: SessionStream;
 let stop: () => void;
-/** What the box had written when the latest landed fetch was asked for. */
-let settled: string;
 
 const written = (messages: Message[] | null): string =>
   (messages ?? [])
@@ -27,28 +24,11 @@ const written = (messages: Message[] | null): string =>
     .flatMap(({ parts }) => parts.flatMap(part => (part.type === 'text' ? [part.text] : [])))
     .join('\n');
 
-const noting =
-  <Args extends unknown[], Reply>(ask: (...args: Args) => Promise<Reply>) =>
-  async (...args: Args): Promise<Reply> => {
-    const known = written(session.messages);
-    const reply = await ask(...args);
-    setTimeout(() => {
-      settled = known.length > settled.length ? known : settled;
-    });
-    return reply;
-  };
-
 beforeEach(async () => {
   // A dropped line comes back when the test says so, not a random while later.
   vi.spyOn(Math, 'random').mockReturnValue(0.999);
   box = await startPairedPage({ pace: 1 });
-  setWindowApi({
-    ...httpApi,
-    opencodeMessages: noting(httpApi.opencodeMessages),
-    opencodeMessage: noting(httpApi.opencodeMessage),
-  });
   session = box.core.createSession('/home/dev/projects/infra');
-  settled = '';
   transcript = new TranscriptState(session.id);
   transcript.setActive(true);
   stream = new SessionStream(transcript);
@@ -92,22 +72,25 @@ const settlesAsTheBoxSays = async () => {
 test('200 pieces a second survive a line that drops in the middle of a word', async () => {
   // The box reads at once and answers late, so that eight pieces overtake each reply.
   for (const channel of ['opencode:messages', 'opencode:message'] as const) box.delay(channel, 40);
+  const text = prose(180);
   let hasDropped = false;
+  /** What has been read must stay. What the drop took comes only with the text's end. */
+  let read = '';
   const faults: string[] = [];
   transcript.store.subscribe(({ messages }) => {
     const ids = (messages ?? []).map(({ info }) => info.id);
     if (new Set(ids).size < ids.length) faults.push(`doubled: ${ids}`);
     const held = written(messages);
-    const isWhole = hasDropped ? held.startsWith(settled) : written(session.messages).startsWith(held);
+    const isWhole = held.startsWith(read) && (hasDropped || text.startsWith(held));
+    if (!hasDropped) read = held;
     if (!isWhole) faults.push(`…${held.slice(-60)}`);
   });
-  const text = prose(180);
   await send([{ say: text, perSecond: 200 }]);
 
   await vi.waitFor(
     () => {
       expect(written(transcript.messages).length).toBeGreaterThan(400);
-      expect(written(session.messages)).toMatch(/word\d{0,4}$/);
+      expect(written(transcript.messages)).toMatch(/word\d{0,4}$/);
     },
     { timeout: 15_000, interval: 1 },
   );

@@ -83,6 +83,9 @@ export const noLiveFields = (): LiveFields => ({
 
 type Frame = Record<string, unknown>;
 
+/** A permission or a question without an id can neither be told from another nor be answered. */
+export const isRequest = (request: unknown): boolean => isNonEmptyText(recordOf(request).id);
+
 /** Cards know a question by the tool call that asks it, replies by the box's own id. */
 export const hydrateQuestion = (request: QuestionRequest): QuestionRequest => ({
   ...request,
@@ -144,9 +147,11 @@ export function changeBy(sub: string, payload: unknown, held: LiveFields): Parti
       return { retryInfo: retryInfoFrom(payload) };
     case 'questions':
     case 'permissions':
-      return Array.isArray(frame[sub]) ? { [sub]: frame[sub] } : undefined;
+      return Array.isArray(frame[sub]) ? { [sub]: frame[sub].filter(isRequest) } : undefined;
     case 'todos':
-      return Array.isArray(frame.active) ? { liveTodos: frame.active, todosDismissed: false } : undefined;
+      return Array.isArray(frame.active)
+        ? { liveTodos: frame.active.filter(isObj) as unknown as TodoItem[], todosDismissed: false }
+        : undefined;
     case 'truncation': {
       if (!isNonEmptyText(messageID) || !frame.kind) return undefined;
       const { kind, label, hint } = frame as unknown as TruncationInfo;

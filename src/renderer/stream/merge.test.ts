@@ -47,6 +47,11 @@ test.each<[name: string, of: Case]>([
     { before: 'a1:He', fetched: 'a1:Hel', held: 'a1:Hello', gives: 'a1:Hello' },
   ],
   [
+    'a text that the engine hasn’t stored yet stays',
+    { before: 'a1:Hel', fetched: 'a1:', held: 'a1:Hel', gives: 'a1:Hel' },
+  ],
+  ['also while it grows', { before: 'a1:He', fetched: 'a1:', held: 'a1:Hello', gives: 'a1:Hello' }],
+  [
     'also that of a part that was not there yet',
     { before: '', fetched: 'a1:Hel', held: '', early: ['a1.text', 'Hello'], gives: 'a1:Hello' },
   ],

@@ -137,7 +137,7 @@ export interface Merged {
 /**
  * A fetched message in the place of the held one. Text may have streamed in since the fetch was asked for, and
  * frames don't say where theirs belongs. So what streamed in stays only where the three texts continue one
- * another.
+ * another. The engine stores a text as "" until it ends, so in an unfinished message that says nothing.
  */
 function adopt(
   held: Message | undefined,
@@ -145,7 +145,9 @@ function adopt(
   before: Message | undefined,
   early: Meanwhile['early'],
 ): { message: Message; torn: boolean } {
-  if (held === before && early.size === 0) return { message: keepSame(held, fetched), torn: false };
+  const isUnfinished = !fetched.info.time?.completed && fetched.info.role === 'assistant';
+  if (held === before && early.size === 0 && !isUnfinished)
+    return { message: keepSame(held, fetched), torn: false };
   const heldText = (message: Message | undefined, id: string) =>
     textOf(message && partsOf(message).find(part => part.id === id));
   let torn = false;
@@ -153,7 +155,9 @@ function adopt(
     const text = textOf(part);
     const then = heldText(before, part.id);
     const now = heldText(held, part.id) || (early.get(part.id) ?? '');
-    if (now === text || now === then) return part;
+    if (now === text) return part;
+    if (text === '' && isUnfinished) return { ...part, text: now } as Part;
+    if (now === then) return part;
     if (now.startsWith(text) && text.startsWith(then)) return { ...part, text: now } as Part;
     torn ||= !text.endsWith(now.startsWith(then) ? now.slice(then.length) : now);
     return part;

@@ -12,6 +12,8 @@ import { TranscriptState } from './transcript.ts';
 
 /** Transcript reads that wait for the test: "list" for the newest messages, "whole", or a message's id. */
 let asked: { what: string; at: number; answer: (reply: unknown) => void; fail: () => void }[];
+/** The same for what is read beside the transcript. */
+let aside: typeof asked;
 let hear: (frame: unknown) => void;
 let hearRunningSet: (set: unknown) => void;
 let questions: QuestionRequest[];
@@ -54,10 +56,11 @@ beforeEach(async () => {
   vi.useFakeTimers();
   vi.stubGlobal('window', new EventTarget());
   asked = [];
+  aside = [];
   questions = [];
-  const ask = (what: string) =>
+  const ask = (what: string, reads = asked) =>
     new Promise((answer, reject) => {
-      asked.push({ what, at: Date.now(), answer, fail: () => reject(new Error('no line')) });
+      reads.push({ what, at: Date.now(), answer, fail: () => reject(new Error('no line')) });
     });
   const none = async () => null;
   setWindowApi({
@@ -66,8 +69,9 @@ beforeEach(async () => {
     opencodeMessage: (_: string, id: string) => ask(id),
     opencodeContext: none,
     opencodeCache: none,
-    opencodeInbox: none,
-    opencodePermissions: none,
+    opencodeInbox: () => ask('inbox', aside),
+    opencodePermissions: () => ask('permissions', aside),
+    opencodeVcsBranch: () => ask('branch', aside),
     opencodeQuestions: async () => questions,
     opencodeQuestionReject: async (id: string) => {
       if (id === 'gone') throw new Error('no longer open');
@@ -276,12 +280,53 @@ test('questions: a plan survives the read, a frame wins over an older reply, a f
   const asks = [question('local'), { ...question('q2'), requestId: 'gone' }];
   frame('questions', { questions: asks });
   await reading;
-  expect(stream.fields.questions).toBe(asks);
+  expect(stream.fields.questions).toEqual(asks);
   expect(await stream.rejectPendingQuestions()).toEqual({
     ok: false,
     error: "Couldn't dismiss the pending question: no longer open",
   });
   expect(stream.fields.questions).toEqual([asks[1]]);
+});
+
+test.each([
+  ['in order', [0, 1]],
+  ['crossed', [1, 0]],
+])('of two reads of the permissions that land %s, the later-asked one counts', async (_, order) => {
+  void stream.refreshPermissions();
+  void stream.refreshPermissions();
+  const reads = aside.slice(-2);
+  const replies = [[], [{ id: 'p', sessionID: 's', permission: 'bash' }]];
+  for (const at of order) {
+    reads[at]!.answer(replies[at]);
+    await wait(0);
+  }
+  expect(stream.fields.permissions).toEqual(replies[1]);
+});
+
+test.each([null, {}])('a branch reply of %j keeps the branch', async reply => {
+  for (const branch of ['main', reply]) {
+    const reading = stream.refreshBranch('/app');
+    aside.at(-1)!.answer(branch);
+    await reading;
+  }
+  expect(stream.fields.branch).toBe('main');
+});
+
+test('what the inbox answers to a read from before the line was down no longer counts', async () => {
+  frame('resync', {}, '');
+  const [early, late] = aside.filter(({ what }) => what === 'inbox');
+  late!.answer({ epoch: 'after', rev: 1, items: [{ id: 'waits' }] });
+  await wait(0);
+  early!.answer({ epoch: 'before', rev: 9, items: [] });
+  await wait(0);
+  expect(stream.fields.inboxItems).toEqual([{ id: 'waits' }]);
+});
+
+test('a panel that is hidden before a changed message is fetched asks nothing, and owes it', async () => {
+  frame('messageChanged', { messageID: 'a1' });
+  transcript.setActive(false);
+  await wait(1000);
+  expect([asked, transcript.refetchOwedWhileInactive]).toEqual([[], true]);
 });
 
 test('a compaction shows its text, then its first line for 3 seconds', async () => {

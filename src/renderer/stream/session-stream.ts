@@ -15,7 +15,14 @@ import { isNonEmptyText, isObj, recordOf, textIn } from '../rules/values.ts';
 import { bumpAllFileGenerations, bumpFileGeneration, FILE_CHANGING_TOOLS } from './file-generation.ts';
 import { createInboxTracker, type InboxTracker } from './inbox.ts';
 import { markFirstToken, markRendered } from './latency.ts';
-import { changeBy, compactionAfter, hydrateQuestion, type LiveFields, noLiveFields } from './live-fields.ts';
+import {
+  changeBy,
+  compactionAfter,
+  hydrateQuestion,
+  isRequest,
+  type LiveFields,
+  noLiveFields,
+} from './live-fields.ts';
 import type { TranscriptState } from './transcript.ts';
 
 /** A turn that ends and at once goes on doesn't flicker to idle in between. */
@@ -46,6 +53,9 @@ export class SessionStream {
   private folder = '';
   /** The connection whose first running set has come. */
   private heardConnection = -1;
+  /** Numbers the reads of fields, because replies come in any order. */
+  private reads = 0;
+  private readonly landedReads = new Map<keyof LiveFields, { number: number; value: unknown }>();
 
   constructor(private readonly transcript: TranscriptState) {
     this.sessionId = transcript.sessionId;
@@ -122,14 +132,14 @@ export class SessionStream {
   refreshPermissions(): Promise<void> {
     return this.read('permissions', async () => {
       const permissions = await boxApi().opencodePermissions(this.sessionId);
-      return Array.isArray(permissions) ? permissions : null;
+      return Array.isArray(permissions) ? permissions.filter(isRequest) : null;
     });
   }
 
   refreshQuestions(): Promise<void> {
     return this.read('questions', async () => {
       const questions = await boxApi().opencodeQuestions(this.sessionId);
-      return Array.isArray(questions) ? questions.map(hydrateQuestion) : null;
+      return Array.isArray(questions) ? questions.filter(isRequest).map(hydrateQuestion) : null;
     });
   }
 
@@ -140,7 +150,7 @@ export class SessionStream {
     const branch = await boxApi()
       .opencodeVcsBranch(folder)
       .catch(() => undefined);
-    if (branch !== undefined && folder === this.folder) this.store.setState({ branch });
+    if (isNonEmptyText(branch) && folder === this.folder) this.store.setState({ branch });
   }
 
   /** Dismisses what the agent asks in this session, on the box too. */
@@ -162,14 +172,22 @@ export class SessionStream {
     return { ok: true };
   }
 
-  /** What a frame or the user changed while the reply was on its way is newer than the reply. */
+  /** What a frame or the user changed while the reply was on its way is newer than it, and so is a later read. */
   private async read<K extends keyof LiveFields>(
     field: K,
     ask: () => Promise<LiveFields[K] | null>,
   ): Promise<void> {
-    const held = this.fields[field];
+    this.reads += 1;
+    const number = this.reads;
+    let isOutdated = false;
+    const stop = this.store.subscribe(({ [field]: now }, { [field]: before }) => {
+      isOutdated ||= now !== before && now !== this.landedReads.get(field)?.value;
+    });
     const value = await ask().catch(() => null);
-    if (value !== null && this.fields[field] === held) this.store.setState({ [field]: value });
+    stop();
+    if (value === null || isOutdated || number < (this.landedReads.get(field)?.number ?? 0)) return;
+    this.landedReads.set(field, { number, value });
+    this.store.setState({ [field]: value });
   }
 
   private after(name: TimerName, ms: number, run: () => void): void {
@@ -228,6 +246,7 @@ export class SessionStream {
     this.inbox?.markResync();
     void this.refreshInbox();
     this.transcript.scheduleRefetch();
+    for (const id of this.transcript.store.getState().expandedTasks) this.transcript.scheduleChildRefetch(id);
     void this.refreshPermissions();
     void this.refreshQuestions();
     this.refreshContext();

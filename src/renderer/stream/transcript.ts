@@ -33,7 +33,7 @@ const QUIET_MS = 300;
 /** A message's fetch that has waited this long is put off no further. */
 const SPLICE_MAX_WAIT_MS = 250;
 
-const LOAD_FAILED = "Couldn't load the transcript. Check your connection and try again.";
+export const LOAD_FAILED = "Couldn't load the transcript. Check your connection and try again.";
 
 interface TranscriptFields {
   /** Null until the first load. */
@@ -49,6 +49,8 @@ interface TranscriptFields {
   childMessages: ReadonlyMap<string, Message[]>;
   childLoadedAll: ReadonlySet<string>;
   loadingChildEarlier: ReadonlySet<string>;
+  /** Those whose last fetch failed. */
+  failedChildren: ReadonlySet<string>;
 }
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -71,6 +73,7 @@ export class TranscriptState {
     childMessages: new Map(),
     childLoadedAll: new Set(),
     loadingChildEarlier: new Set(),
+    failedChildren: new Set(),
   }));
   /** Which rows have come in, for the view that draws them. */
   readonly motionStateRef: { current: EntryMotionState | null } = { current: null };
@@ -246,7 +249,11 @@ export class TranscriptState {
     const { number } = this.beginFetch();
     const isWhole = this.whole.has(childId);
     const fetched = await opencodeMessagesTracked(childId, this.queryFor(childId)).catch(() => null);
-    if (!fetched || number < (this.landedChildren.get(childId) ?? 0)) return;
+    if (number < (this.landedChildren.get(childId) ?? 0)) return;
+    this.store.setState(({ failedChildren }) => ({
+      failedChildren: withMember(failedChildren, childId, !fetched),
+    }));
+    if (!fetched) return;
     this.landedChildren.set(childId, number);
     this.store.setState(({ childMessages, childLoadedAll }) => {
       const messages = keepSameByKey(childMessages.get(childId) ?? [], fetched, ({ info }) => info.id);

@@ -3,7 +3,7 @@ import type { ProgressRecord } from '../../shared/box-services.ts';
 import type { Message, MessageInfo } from '../../shared/transcript.ts';
 import { formatTokens } from '../rules/format.ts';
 import { isBackgroundResultMessage } from '../rules/parts.ts';
-import { isFiniteNum } from '../rules/values.ts';
+import { isFiniteNum, isObj, strOrNull } from '../rules/values.ts';
 
 const VERBS = [
   ['Cogitating', 'Cogitated'],
@@ -33,6 +33,13 @@ export const pastVerbFor = (messageId: string): string => VERBS[verbIndexFor(mes
 /** What the agent has written and thought in these messages. */
 export const tokensSpent = (messages: readonly MessageInfo[]): number =>
   messages.reduce((sum, { tokens }) => sum + (tokens?.output ?? 0) + (tokens?.reasoning ?? 0), 0);
+
+/** What to say under a message whose turn ended in an error. That the user stopped it is none. */
+export function turnFailureOf({ error }: MessageInfo): string | null {
+  if (!isObj(error) || error.name === 'MessageAbortedError') return null;
+  const reason = strOrNull(error.data?.message);
+  return reason ? `Ended with an error: ${reason}` : 'Ended with an error';
+}
 
 /** The turn that the agent works on, or its last one. */
 export interface LiveTurn {

@@ -1,8 +1,9 @@
+import { WEB_HOST } from '../../shared/release-channels.ts';
 import { installedApi } from '../foundation/api.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { UpdateBar } from './update-bar.tsx';
 
-const INSTALL_GUIDE_URL = 'https://brelo.dev/docs/install';
+const INSTALL_GUIDE_URL = `${WEB_HOST}/docs/install`;
 
 interface IncompatibleBannerProps {
   card: Pick<CompatibilityCard, 'serverVersion' | 'clientVersion'>;

@@ -1,10 +1,12 @@
 /** What can be updated from here: the app, the box, and each tool on it. */
+
 import type { ServerUpdateCheck, ServerUpdateProgress, UpdateTarget } from '../../shared/box-services.ts';
 import type { DesktopUpdateCheck } from '../../shared/bridge.ts';
+import { WEB_HOST } from '../../shared/release-channels.ts';
 import { isFiniteNum, isObj, listOf } from '../rules/values.ts';
 
 /** Where the latest desktop app is to be had. */
-export const DESKTOP_DOWNLOAD_URL = 'https://brelo.dev/download';
+export const DESKTOP_DOWNLOAD_URL = `${WEB_HOST}/download`;
 
 export const DESKTOP_FIXED = { label: 'Brelo Desktop', disruption: 'app-restart' } as const;
 export const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;

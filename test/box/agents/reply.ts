@@ -3,8 +3,9 @@ import { describeTruncation } from '../../../src/renderer/stream/view/truncation
 import type { PermissionRequest, PlanProposal, QuestionRequest } from '../../../src/shared/chat.ts';
 import type { ModelRef } from '../../../src/shared/config.ts';
 import type { Message, Part, ToolPart, TruncationInfo } from '../../../src/shared/transcript.ts';
+import { publishWidget } from '../answers/widgets.ts';
 import type { BoxCore } from '../core.ts';
-import type { JobScript, Line, Step, ToolCall } from '../script.ts';
+import type { JobScript, Line, Shown, Step, ToolCall } from '../script.ts';
 import type { Ask, ChatSession, PermissionAnswer, QuestionAnswer } from '../state.ts';
 import type { Agents } from './agents.ts';
 import { tellContext } from './context.ts';
@@ -65,6 +66,7 @@ export class Reply {
     else if ('plan' in step) yield* this.propose(step.plan);
     else if ('subagent' in step) yield* this.subagent(step);
     else if ('show' in step) yield* this.show(step.show);
+    else if ('widget' in step) yield* this.widget(step);
     else if ('progress' in step) {
       session.progress = step.progress && { sessionID: session.id, ...step.progress };
       core.send({
@@ -88,6 +90,7 @@ export class Reply {
       });
       throw new TurnOver();
     } else {
+      (this.message ?? this.open()).info.error = { name: 'APIError', data: { message: step.fail } };
       this.close('error');
       core.stream(session.id, 'sessionError', {
         message: step.fail,
@@ -184,11 +187,12 @@ export class Reply {
     if (!message) return;
     for (const part of message.parts) {
       if (part.type !== 'tool' || part.state.time?.end) continue;
-      part.state = { ...part.state, status: 'error', output: 'Stopped by the user.' };
+      part.state = { ...part.state, status: 'error', error: 'Tool execution aborted' };
     }
     message.info = {
       ...message.info,
       time: { created: message.info.time!.created, completed: this.core.now() },
+      error: { name: 'MessageAbortedError', data: { message: 'Aborted' } },
     };
     this.message = null;
     this.changed(message.info.id);
@@ -202,15 +206,21 @@ export class Reply {
     const text = typeof line === 'string' ? line : line(this.answer);
     yield 300;
     const part = this.add<Part & { type: 'text' | 'reasoning' }>({ type, text: '' });
-    for (const piece of text.match(/[\s\S]{1,6}/gu) ?? []) {
-      part.text += piece;
-      this.core.stream(this.session.id, 'flush', {
-        messageID: part.messageID,
-        partID: part.id,
-        field: 'text',
-        text: piece,
-      });
-      yield 1000 / perSecond;
+    let written = '';
+    try {
+      for (const piece of text.match(/[\s\S]{1,6}/gu) ?? []) {
+        written += piece;
+        this.core.stream(this.session.id, 'flush', {
+          messageID: part.messageID,
+          partID: part.id,
+          field: 'text',
+          text: piece,
+        });
+        yield 1000 / perSecond;
+      }
+    } finally {
+      // The engine stores a text only when it ends: whoever fetches it before gets "".
+      part.text = written;
     }
     this.changed(part.messageID);
   }
@@ -250,7 +260,13 @@ export class Reply {
 
   private finish(part: ToolPart, output: string, more: Partial<ToolPart['state']> = {}) {
     const time = { start: part.state.time?.start ?? this.core.now(), end: this.core.now() };
-    this.update(part, { status: 'completed', output, time, ...more });
+    // A failed call has a reason and no output.
+    this.update(part, {
+      status: 'completed',
+      [more.status === 'error' ? 'error' : 'output']: output,
+      time,
+      ...more,
+    });
     this.core.stream(this.session.id, 'toolBoundary', { tool: part.tool });
   }
 
@@ -279,14 +295,17 @@ export class Reply {
     part: ToolPart,
     { permission, always = [] }: NonNullable<ToolCall['needs']>,
   ): Generator<Pause, PermissionAnswer, void> {
-    const { filePath, command } = part.state.input ?? {};
+    const { filePath, command, url } = part.state.input ?? {};
     const request: PermissionRequest = {
       id: this.core.id('per'),
       sessionID: this.session.id,
       permission,
+      patterns: [filePath, command, url].filter(subject => typeof subject === 'string'),
       metadata: {
-        ...(typeof filePath === 'string' && { filepath: filePath }),
+        // Of a file that is only read, nothing but the patterns tells.
+        ...(typeof filePath === 'string' && permission !== 'read' && { filepath: filePath }),
         ...(typeof command === 'string' && { command }),
+        ...(typeof url === 'string' && { url }),
       },
       always,
     };
@@ -341,11 +360,22 @@ export class Reply {
     this.update(part, {
       status: 'running',
       time: { start: core.now() },
-      metadata: { sessionId: child.id, ...(model && { model }) },
+      metadata: {
+        sessionId: child.id,
+        parentSessionId: session.id,
+        truncated: false,
+        ...(model && { model }),
+      },
     });
     core.stream(session.id, 'childSession', { childSessionId: child.id });
     const result = yield* workAside(this.agents, child, prompt, steps, model ?? undefined);
-    this.finish(part, result);
+    const failure = steps.find(each => 'fail' in each)?.fail;
+    if (failure) this.finish(part, failure, { status: 'error' });
+    else
+      this.finish(
+        part,
+        `<task id="${child.id}" state="completed">\n<task_result>\n${result}\n</task_result>\n</task>`,
+      );
   }
 
   private *delegate(script: JobScript): Turn {
@@ -357,7 +387,19 @@ export class Reply {
     });
   }
 
-  private *show({ path, mime, title = '', width, height }: Extract<Step, { show: object }>['show']): Turn {
+  private *widget({ widget: title, html, aspectRatio }: Extract<Step, { widget: string }>): Turn {
+    const { core, session } = this;
+    yield* this.call({ call: 'widget_show', input: { title }, title, output: 'Shown in the transcript.' });
+    const outcome = html
+      ? { action: 'show', ...publishWidget(core, html), title, aspectRatio }
+      : { action: 'fail' };
+    core.send({
+      kind: 'widget',
+      payload: { ...outcome, sessionId: session.id, messageId: this.message!.info.id },
+    });
+  }
+
+  private *show({ path, mime, title = '', width, height, content, until, fails }: Shown): Turn {
     const { core, session } = this;
     const kind = mime.startsWith('video/') ? 'video' : 'image';
     const handle = core.hexId();
@@ -370,7 +412,9 @@ export class Reply {
     });
     const place = { sessionID: session.id, messageID: this.message!.info.id, handle };
     core.send({ kind: 'media', payload: { action: 'begin', ...place, ...about } });
-    yield 1500;
+    yield until ? this.agents.gate(until) : 1500;
+    if (fails) return core.send({ kind: 'media', payload: { action: 'fail', ...place } });
+    if (content) core.state.files.set(path, content);
     const size = Buffer.byteLength(core.state.files.get(path) ?? '');
     const measure = width && height ? ` ${width}x${height}` : '';
     yield* this.call({

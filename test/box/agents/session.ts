@@ -16,7 +16,7 @@ export function setRunning(core: BoxCore, session: ChatSession, running: boolean
 export const inboxOf = (core: BoxCore, session: ChatSession) => ({
   epoch: core.epoch,
   rev: session.inbox.rev,
-  items: session.inbox.waiting.map(({ messageID, text, delivery = 'steer', attachments }) => ({
+  items: session.inbox.waiting.map(({ messageID, text, delivery = 'steer', attachments = [] }) => ({
     id: messageID,
     text,
     delivery,
@@ -33,7 +33,7 @@ export const isSteering = ({ delivery = 'steer' }: Prompt) => delivery === 'stee
 
 /** The user's message enters the transcript, under the id that the client gave it. */
 export function deliver(core: BoxCore, session: ChatSession, prompt: Prompt) {
-  const { messageID, text, attachments, command } = prompt;
+  const { messageID, text, attachments = [], command } = prompt;
   const own = { messageID, sessionID: session.id };
   const shownText = command ? `/${command.name} ${command.arguments}`.trim() : text;
   session.messages.push({

@@ -1,6 +1,7 @@
 /** What the agents of this box do when nobody wrote them a script: it depends on what the prompt asks for. */
-import { bash, edit, read, type Step, todo } from '../script.ts';
+import { bash, edit, glob, grep, read, type Step, todo } from '../script.ts';
 import type { ChatSession, Prompt } from '../state.ts';
+import { showThings } from './showing.ts';
 
 export const ROUTES_DIFF = `--- services/billing/routes.ts
 +++ services/billing/routes.ts
@@ -27,16 +28,11 @@ const changeCode: Step[] = [
   },
   read('services/billing/routes.ts'),
   read('services/billing/invoices.ts'),
-  {
-    call: 'grep',
-    input: { pattern: 'legacyUrl' },
-    title: 'legacyUrl',
-    output: 'services/billing/legacy.ts:7',
-  },
+  grep('legacyUrl', ['services/billing/legacy.ts:7']),
   { todos: [todo('Guard the new route', 'in_progress'), todo('Run the tests'), todo('Migrate staging')] },
   { say: GUARD },
   edit('services/billing/routes.ts', ROUTES_DIFF),
-  bash('npm test -- billing', ' 41 passed (41)\n', { takes: 2500 }),
+  bash('npm test -- billing', 'running 12/41\r\x1b[K \x1b[32m41 passed\x1b[39m (41)\n', { takes: 2500 }),
   {
     todos: [
       todo('Guard the new route', 'completed'),
@@ -68,12 +64,7 @@ const changeCode: Step[] = [
 
 const lookAround: Step[] = [
   { think: 'A short look should be enough to answer this.' },
-  {
-    call: 'glob',
-    input: { pattern: 'services/**/*.ts' },
-    title: 'services/**/*.ts',
-    output: 'services/billing/routes.ts',
-  },
+  glob('services/**/*.ts', ['services/billing/routes.ts']),
   read('services/billing/routes.ts'),
   {
     say: 'Short answer: yes. The route reads the invoice **by its id** and answers 404 when there is none; nothing else depends on it.\n\n- `routes.ts` holds the address\n- `legacy.ts` knows the old one\n',
@@ -130,13 +121,7 @@ const delegateWork: Step[] = [
     subagent: 'Find callers of the old endpoint',
     agent: 'explore',
     steps: [
-      {
-        call: 'grep',
-        input: { pattern: 'invoices/' },
-        title: 'invoices/',
-        output: 'services/storefront/cart.ts:12',
-        takes: 1500,
-      },
+      grep('invoices/', ['services/storefront/cart.ts:12'], { takes: 1500 }),
       { say: 'The storefront calls it from two places.' },
     ],
   },
@@ -171,6 +156,7 @@ export const CUES: [cue: RegExp, words: string, what: string, steps: Step[]][] =
     'uses a subagent and a background job',
     delegateWork,
   ],
+  [/\bpicture\b|\bwidget\b/i, 'picture, widget', 'shows a picture and a widget; a film fails', showThings],
   [/\blong\b/i, 'long', 'writes forty paragraphs', longProse],
   [/\bcut\b/i, 'cut', 'is cut off', [{ say: 'Rows that were written during the' }, { cut: 'output-cap' }]],
   [

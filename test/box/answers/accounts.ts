@@ -1,4 +1,4 @@
-/** Subscriptions: their accounts, how much of a plan is used, and who was stopped by a limit. */
+/** Subscriptions: their accounts and seats. */
 import type { ProviderView } from '../../../src/shared/box-services.ts';
 import type { BoxCore, Family } from '../core.ts';
 
@@ -6,7 +6,7 @@ export function accounts(core: BoxCore): Family {
   const { state } = core;
   const change = (name: string, edit: (view: ProviderView) => void) => {
     const view = state.providers.find(({ provider }) => provider === name);
-    if (!view) return { error: `No ${name} account is connected.` };
+    if (!view) return { error: 'unknown-provider', message: `No ${name} account is connected.` };
     edit(view);
     core.send({ kind: 'accounts.updated', payload: {} });
     return view;
@@ -29,18 +29,16 @@ export function accounts(core: BoxCore): Family {
           const found = named.find(each => each.id === id);
           if (found) found.label = label;
         }),
-      'accounts:health': () => ({
-        providers: Object.fromEntries(state.models.map(({ providerID }) => [providerID, { state: 'ok' }])),
-        endpoints: {},
-      }),
-      'accounts:row-states': () => ({ rows: {} }),
-      'accounts:retry': () => ({ ok: true }),
-
-      'usage:list': () => state.usage,
-      'usage:alerts': () => ({ bootId: core.epoch, revision: 1, alerts: state.usageAlerts }),
-      'usage:remind-at-reset': () => ({ ok: true, fireAt: core.now() + 3_600_000 }),
-      'usage-stopped:list': () => ({ records: state.usageStopped, lastLooked: null }),
-      'usage-stopped:stamp-last-looked': () => undefined,
+      'accounts:remove-seat': ({ provider, seatId }) =>
+        change(provider, view => {
+          for (const account of view.accounts)
+            account.seats = account.seats.filter(({ id }) => id !== seatId);
+          view.accounts = view.accounts.filter(({ seats }) => seats.length > 0);
+          const usable = view.accounts.flatMap(({ seats }) => seats).filter(({ status }) => status === 'ok');
+          const heir = usable.find(({ id }) => id === view.activeSeatId) ?? usable[0];
+          view.activeSeatId = heir?.id ?? null;
+          if (heir && !usable.some(({ live }) => live)) heir.live = true;
+        }),
     },
   };
 }

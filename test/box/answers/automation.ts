@@ -1,4 +1,4 @@
-/** What goes on without anybody asking: routines, schedules and webhooks, with the secrets that they use. */
+/** What goes on without anybody asking: webhooks, with the secrets that they use. */
 import type { BoxCore, Family } from '../core.ts';
 
 /** Takes the entry out of a list and says whether it was there. */
@@ -12,10 +12,6 @@ export function automation(core: BoxCore): Family {
   const { state } = core;
   return {
     calls: {
-      'routines:summary': () => state.routines,
-      'schedule:list': sessionId =>
-        state.schedules.filter(({ sessionID }) => !sessionId || sessionID === sessionId),
-      'schedule:delete': id => remove(state.schedules, id),
       'secrets:list': (sessionId, all) =>
         state.secrets.filter(({ sessionID, scope }) => all || scope !== 'session' || sessionID === sessionId),
       'secrets:set': ({ value: _, ...about }) => {
@@ -24,7 +20,8 @@ export function automation(core: BoxCore): Family {
         return { ok: true, meta };
       },
       'secrets:delete': id => remove(state.secrets, id),
-      'webhook:list': () => state.webhooks,
+      'webhook:list': sessionId =>
+        state.webhooks.filter(({ sessionID }) => !sessionId || sessionID === sessionId),
       'webhook:delete': id => remove(state.webhooks, id),
     },
   };

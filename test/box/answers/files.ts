@@ -14,6 +14,8 @@ const MIME: Record<string, string> = {
   json: 'application/json',
 };
 
+const MAX_ENTRIES = 2000;
+
 const mimeOf = (path: string) => MIME[/\.(\w+)$/.exec(path)?.[1]?.toLowerCase() ?? ''] ?? 'text/plain';
 
 /** A name that stays inside its folder, whatever the client asked for. */
@@ -33,6 +35,15 @@ export function files({ state }: BoxCore): Family {
     const holds = [...state.files.keys(), ...state.folders].some(each => each.startsWith(inside));
     return holds || state.folders.has(path) ? ('dir' as const) : undefined;
   };
+  const isRefused = (path: string) =>
+    [...state.refusedPaths].some(refused => path === refused || path.startsWith(below(refused)));
+  /** A file counts as modified when it is first seen with its present content. */
+  const seen = new Map<string, { content: unknown; at: number }>();
+  const modifiedAt = (path: string) => {
+    const content = state.files.get(path);
+    if (seen.get(path)?.content !== content) seen.set(path, { content, at: Date.now() });
+    return seen.get(path)?.at;
+  };
   const list = (folder: string) => {
     const inside = below(folder);
     const names = [...state.files.keys(), ...state.folders].flatMap(path =>
@@ -40,10 +51,18 @@ export function files({ state }: BoxCore): Family {
     );
     return [...new Set(names)]
       .sort()
-      .map(name => ({ name, abs: inside + name, kind: kindOf(inside + name)! }));
+      .map(name => ({
+        name,
+        abs: inside + name,
+        kind: kindOf(inside + name)!,
+        hidden: name.startsWith('.'),
+        ignored: name === 'node_modules',
+      }))
+      .sort((a, b) => a.kind.localeCompare(b.kind));
   };
   const read = ({ query, headers }: PathRequest): PathReply => {
     const path = absolute(query.get('path') ?? '');
+    if (isRefused(path)) return { status: 403, json: { reason: 'permission' } };
     const bytes = bytesOf(path);
     if (!bytes) {
       const isFolder = kindOf(path) === 'dir';
@@ -72,11 +91,12 @@ export function files({ state }: BoxCore): Family {
         const path = absolute(dir);
         const kind = kindOf(path);
         if (kind !== 'dir') return { ok: false, reason: kind ? 'not-file' : 'missing' };
+        if (isRefused(path)) return { ok: false, reason: 'permission' };
         const entries = list(path);
         return {
           ok: true,
-          entries: entries.slice(0, 1000),
-          truncated: entries.length > 1000,
+          entries: entries.slice(0, MAX_ENTRIES),
+          truncated: entries.length > MAX_ENTRIES,
           total: entries.length,
         };
       },
@@ -85,11 +105,18 @@ export function files({ state }: BoxCore): Family {
           const abs = posix.resolve(absolute(base), absolute(input));
           const kind = kindOf(abs);
           return kind
-            ? { input, ok: true, kind, abs, size: bytesOf(abs)?.length ?? 0 }
+            ? { input, ok: true, kind, abs, size: bytesOf(abs)?.length ?? 0, mtimeMs: modifiedAt(abs) }
             : { input, ok: false, reason: 'missing' };
         }),
       }),
-      'fs:git-status': ({ root }) => (worktreeOf(state, root) ? { ok: true, changes: {} } : { ok: false }),
+      'fs:git-status': ({ root }) => {
+        if (!worktreeOf(state, root)) return { ok: false };
+        const inside = below(absolute(root));
+        const changes = [...state.gitChanges].flatMap(([path, letter]) =>
+          path.startsWith(inside) ? [[path.slice(inside.length), letter]] : [],
+        );
+        return { ok: true, changes: Object.fromEntries(changes) };
+      },
       'opencode:find-files': ({ query, directory }) => {
         const inside = below(absolute(directory));
         const wanted = query.toLowerCase();

@@ -19,7 +19,10 @@ export function forge({ state, now }: BoxCore): Family {
         homeDir: HOME,
         proposedRoot: `${HOME}/projects`,
       }),
-      'forge:status': () => ({ connected: state.pullRequests.size > 0, login: 'dev' }),
+      'forge:status': () => ({
+        connected: state.pullRequests.size > 0 && !state.settings.forgeDisconnected,
+        login: 'dev',
+      }),
       'forge:pull-request': ({ cwd }) =>
         state.pullRequests.get(cwd) ?? {
           pr: null,

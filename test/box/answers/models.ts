@@ -9,7 +9,6 @@ export function models(core: BoxCore): Family {
     calls: {
       'opencode:models': () => state.models,
       'opencode:default-model': () => state.defaultModel,
-      'opencode:model-catalog': () => ({ supported: false }),
       'models:picker': () => {
         const providers = [...new Set(state.models.map(({ providerID }) => providerID))];
         const groups = providers.map(provider => ({
@@ -58,7 +57,6 @@ export function models(core: BoxCore): Family {
         { name: 'explore', mode: 'subagent', description: 'Finds its way through a code base' },
         { name: 'general', mode: 'subagent', description: 'Takes a task off your hands' },
       ],
-      'opencode:references': () => [{ name: 'runbooks', description: 'Operations handbook' }],
       'optimizer:summary': () => ({
         supported: true,
         bySession: [...state.sessions.keys()].map(sessionID => ({ sessionID, savedPct: 0.23 })),

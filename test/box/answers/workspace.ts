@@ -124,13 +124,6 @@ export function workspace(agents: Agents): Family {
       for (const window of projectCalled(sessionName).windows) window.active = window === chosen;
       if (changed) core.projectsChanged();
     },
-    'tmux:restore-preview': () => ({
-      available: false,
-      restorable: 0,
-      capturedAt: null,
-      ops: [],
-      skipped: [],
-    }),
 
     'sessions:propose-name': ({ hint, root }) => scratchFolder(root, hint),
     'project:create-scratch': ({ root, name: typed }) => {
@@ -208,14 +201,6 @@ export function workspace(agents: Agents): Family {
     },
     'sessions:window-status': () =>
       Object.fromEntries([...state.sessions].map(([id, session]) => [id, core.rollup(session)])),
-
-    'launchers:list': () => [
-      {
-        id: 'claude',
-        label: 'Claude Code',
-        flags: [{ key: 'skipPermissions', label: 'Skip permissions', type: 'boolean', default: false }],
-      },
-    ],
 
     'opencode:vcs-branch': directory => worktreeOf(state, directory)?.branch ?? null,
     'git:list-worktrees': cwd => {

@@ -7,13 +7,11 @@ import {
   RetryCard,
 } from '../../../src/renderer/chat/cards/notice-cards.tsx';
 import { SendErrorCard } from '../../../src/renderer/chat/cards/send-error-card.tsx';
-import { BUILT } from '../../../src/renderer/foundation/built.ts';
 import { SessionStream } from '../../../src/renderer/stream/session-stream.ts';
 import { TranscriptState } from '../../../src/renderer/stream/transcript.ts';
 import styles from './cards.module.css';
 
 // The way to a sign-in shows only where there are settings.
-BUILT.settings = true;
 const error = 'Couldn’t send the message: the sign-in of “Work” has expired.';
 const stream = new SessionStream(new TranscriptState('none'));
 stream.store.setState({ authReconnect: { providerID: 'anthropic', label: 'Work' } });

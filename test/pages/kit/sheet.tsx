@@ -10,15 +10,9 @@ import {
 import { Chip, ChipGroup, SplitChip } from '../../../src/renderer/foundation/kit/chips.tsx';
 import { classes } from '../../../src/renderer/foundation/kit/classes.ts';
 import { CopyButton } from '../../../src/renderer/foundation/kit/copy-button.tsx';
+import { Eyebrow } from '../../../src/renderer/foundation/kit/eyebrow.tsx';
 import { Checkbox, Field, LABEL_CLS, Segmented, Toggle } from '../../../src/renderer/foundation/kit/form.tsx';
-import {
-  Eyebrow,
-  Kbd,
-  MetaBadge,
-  Pill,
-  StatusDot,
-  Tag,
-} from '../../../src/renderer/foundation/kit/labels.tsx';
+import { Kbd, MetaBadge, Pill, StatusDot, Tag } from '../../../src/renderer/foundation/kit/labels.tsx';
 import { Card, ListRow, OutputWell, ROW_SELECTED } from '../../../src/renderer/foundation/kit/layout.tsx';
 import { BreloMark } from '../../../src/renderer/foundation/kit/mark.tsx';
 import { Callout, UpdateBoxNote } from '../../../src/renderer/foundation/kit/notes.tsx';

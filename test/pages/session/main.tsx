@@ -13,7 +13,7 @@ import styles from './session.module.css';
 
 /** `?built` draws the places of what is to come, too. */
 if (query.has('built'))
-  Object.assign(BUILT, { settings: true, explorer: true, artifacts: true, terminal: true });
+  Object.assign(BUILT, { explorer: true, artifacts: true, terminal: true });
 
 await connect();
 void migrateModelPrefs();

@@ -23,11 +23,15 @@ const turns: Record<string, Step[]> = {
       `${numbered(31, n => `${String(n).padStart(4, '0')}_step`)}\n0042_move_invoices      done in 1.8 s\n0043_add_cutoff         failed\nerror: column "migrated_at" of relation "invoices" already exists\n\nnpm error code 1\n`,
       { fails: true },
     ),
-    { ...read('services/billing/missing.ts', 'File not found: services/billing/missing.ts'), fails: true },
+    {
+      ...read('services/billing/missing.ts'),
+      output: 'File not found: services/billing/missing.ts',
+      fails: true,
+    },
   ],
   'One edit': [edit('services/billing/routes.ts', ROUTES_DIFF)],
   'Every body': [
-    read('services/billing/routes.ts', '<path>a</path>\n<content>\n1: one\n2: two\n</content>'),
+    read('services/billing/routes.ts', 'one\ntwo'),
     search('grep', 'services/billing/legacy.ts:7\nservices/storefront/cart.ts:12'),
     search(
       'glob',

@@ -3,17 +3,27 @@
  * past this; here it is stopped without a flicker.
  */
 import { externalUrlOrNull, shouldAllowNavigation } from '../../../shared/links.ts';
+import { guardInput } from './guard-input.ts';
+import { BUILT_ORIGIN } from './wire.ts';
 
-/** With Ctrl or Cmd these open windows of the browser, or close ours. */
-const BROWSER_KEYS = ['n', 't', 'w'];
-
-/** Runs after every listener of the page, so that they see the event as the user caused it. */
+/**
+ * Runs after the listeners of the page, so that they see the event as the user caused it: at the end of its
+ * way, or where one of them ends that way.
+ */
 function afterPage<K extends keyof WindowEventMap>(type: K, act: (event: WindowEventMap[K]) => void): void {
-  const moveToEnd = () => {
+  const follow = (event: WindowEventMap[K]) => {
     window.removeEventListener(type, act);
     window.addEventListener(type, act);
+    if (type !== 'keydown' && type !== 'contextmenu') return;
+    for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+      event[stop] = () => {
+        Event.prototype[stop].call(event);
+        // Runs once the listener has returned, and before the browser acts.
+        queueMicrotask(() => act(event));
+      };
+    }
   };
-  window.addEventListener(type, moveToEnd, true);
+  window.addEventListener(type, follow, true);
 }
 
 const editable = (target: EventTarget | null) =>
@@ -47,10 +57,7 @@ export function guardWindow(openOutside: (url: string) => void): void {
   afterPage('click', followLink);
   afterPage('auxclick', followLink);
 
-  afterPage('keydown', event => {
-    if ((event.ctrlKey || event.metaKey) && BROWSER_KEYS.includes(event.key.toLowerCase()))
-      event.preventDefault();
-  });
+  guardInput(afterPage, location.origin !== BUILT_ORIGIN);
 
   // A file dropped beside a drop zone would replace the page.
   afterPage('dragover', event => {

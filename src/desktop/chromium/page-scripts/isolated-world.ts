@@ -3,6 +3,7 @@
  * the bridge says and does for the host what only a page can do.
  */
 import { isOurPage } from './own-page.ts';
+import { restCaret } from './rest-caret.ts';
 import type { FromPage, IsolatedWorld } from './wire.ts';
 
 const world = globalThis as { breloSend?: (text: string) => void; breloWorld?: IsolatedWorld };
@@ -28,6 +29,7 @@ async function base64(bytes: Blob): Promise<string> {
 function connect(sendText: (text: string) => void): IsolatedWorld {
   const send = (message: FromPage) => sendText(JSON.stringify(message));
   const files = new Map<number, File>();
+  const fetches = new Map<number, { abort: AbortController; reader?: ReadableStreamDefaultReader }>();
   let port: MessagePort | undefined;
   document.addEventListener(
     'brelo-port',
@@ -43,6 +45,12 @@ function connect(sendText: (text: string) => void): IsolatedWorld {
     { once: true },
   );
   window.addEventListener('resize', () => send({ kind: 'resized' }));
+  // A browser whose menus are cut down has lost this key too.
+  window.addEventListener('keydown', event => {
+    if (event.key !== 'F11' || event.defaultPrevented || event.repeat) return;
+    event.preventDefault();
+    send({ kind: 'full-screen-key' });
+  });
   send({ kind: 'hello' });
 
   return {
@@ -67,6 +75,29 @@ function connect(sendText: (text: string) => void): IsolatedWorld {
         input.oncancel = () => resolve(null);
         input.click();
       }),
+    async beginFetch(id, url, request) {
+      const abort = new AbortController();
+      fetches.set(id, { abort });
+      const reply = await fetch(url, {
+        ...request,
+        redirect: 'error',
+        cache: 'no-store',
+        signal: abort.signal,
+      });
+      fetches.set(id, { abort, reader: reply.body?.getReader() });
+      return { status: reply.status, headers: Object.fromEntries(reply.headers) };
+    },
+    async readFetch(id) {
+      const running = fetches.get(id);
+      // The page has been loaded anew: what has come so far is not the whole reply.
+      if (!running) throw new Error('The request has ended');
+      const part = await running.reader?.read();
+      return part?.value ? base64(new Blob([part.value])) : null;
+    },
+    endFetch(id) {
+      fetches.get(id)?.abort.abort();
+      fetches.delete(id);
+    },
     async watchUser() {
       const detector = new IdleDetector();
       detector.addEventListener('change', () =>
@@ -93,4 +124,5 @@ function connect(sendText: (text: string) => void): IsolatedWorld {
 if (isOurPage() && world.breloSend) {
   world.breloWorld = connect(world.breloSend);
   delete world.breloSend;
+  restCaret();
 }

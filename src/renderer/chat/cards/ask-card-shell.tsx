@@ -1,5 +1,6 @@
 import type { KeyboardEventHandler, MouseEvent, ReactNode } from 'react';
 import { classes } from '../../foundation/kit/classes.ts';
+import { styleForWords } from '../../foundation/kit/endless-words.ts';
 import styles from './ask-card-shell.module.css';
 import { ASKS } from './card-area.tsx';
 
@@ -39,7 +40,7 @@ export const AskCardShell = ({
       <span className={classes(styles.badge, styles[tone])} aria-hidden="true">
         {badge}
       </span>
-      <div className={styles.words}>
+      <div className={styles.words} style={styleForWords(title, subtitle)}>
         <b>{title}</b>
         {subtitle && (
           <p className={classes(oneLine && styles.cut)} title={oneLine ? subtitle : undefined}>

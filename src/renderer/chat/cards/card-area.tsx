@@ -13,8 +13,8 @@ import {
 import type { ComposerController } from '../../composer/controller.ts';
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
 
-/** Marks a card whose first control answers the agent, or begins to. */
-export const ASKS = { 'data-asks': '' };
+/** Marks a card on which the agent is answered. */
+export const ASKS = { 'data-asks': '', tabIndex: -1 };
 
 /** Those with something to press in them. Other chats are there too, but hidden. */
 const shown = (selector: string): HTMLElement[] =>
@@ -27,22 +27,47 @@ const hasModifier = ({ shiftKey, altKey, ctrlKey, metaKey }: KeyPress) =>
   shiftKey || altKey || ctrlKey || metaKey;
 type KeyPress = Pick<globalThis.KeyboardEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>;
 
-/** Enter leads there as well, from a field without text: that is the key which the cards show. It answers nothing yet. */
+/**
+ * Enter leads to a card that asks, from a field without text. It lands on the card and on none of its buttons, so
+ * that no key of somebody who types on allows anything.
+ */
 export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRef'>): void {
   useEffect(() => {
-    const onKeyDown = (event: globalThis.KeyboardEvent) => {
-      const field = inputRef.current;
-      if (!field || event.target !== field || event.isComposing || event.repeat || hasModifier(event)) return;
-      const isEnter = event.key === 'Enter' && !field.value.trim();
-      const isTab = event.key === 'Tab' && !event.defaultPrevented;
-      const [card] = isEnter ? shown('[data-asks]') : isTab ? shownAreas() : [];
+    const isPlain = (event: globalThis.KeyboardEvent, key: string) =>
+      event.key === key &&
+      event.target === inputRef.current &&
+      !event.isComposing &&
+      !event.repeat &&
+      !hasModifier(event);
+    const onEnter = (event: globalThis.KeyboardEvent) => {
+      if (!isPlain(event, 'Enter') || inputRef.current?.value.trim()) return;
+      const [card] = shown('[data-asks]');
       if (!card) return;
       event.preventDefault();
-      firstFocusable(card)?.focus();
+      card.focus({ preventScroll: true });
+      card.scrollIntoView({ block: 'nearest' });
     };
-    document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
+    const onTab = (event: globalThis.KeyboardEvent) => {
+      const [area] = isPlain(event, 'Tab') && !event.defaultPrevented ? shownAreas() : [];
+      if (!area) return;
+      event.preventDefault();
+      firstFocusable(area)?.focus();
+    };
+    // Enter is looked at before the field sends and is empty; Tab after the field has had its use of it.
+    document.addEventListener('keydown', onEnter, true);
+    document.addEventListener('keydown', onTab);
+    return () => {
+      document.removeEventListener('keydown', onEnter, true);
+      document.removeEventListener('keydown', onTab);
+    };
   }, [inputRef]);
+}
+
+/** An Enter that is still held from before answers nothing. */
+function dropHeldEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || !event.repeat) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 interface CardAreaProps extends Pick<ComposerController, 'inputRef'> {
@@ -92,6 +117,7 @@ export function CardArea({ inputRef, className, children }: CardAreaProps) {
       onBlur={() => {
         holdsFocus.current = false;
       }}
+      onKeyDownCapture={dropHeldEnter}
       onKeyDown={onKeyDown}
     >
       {children}

@@ -1,7 +1,9 @@
 /** Draws the cards above the composer. It knows nothing of what they mean. */
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { MeasureColumn } from '../../foundation/kit/layout.tsx';
+import { MOTION_BASE } from '../../foundation/kit/motion.ts';
 import { countOf } from '../../rules/format.ts';
 import { arrangeCards, rollupLine, type StackCard } from './arrange-cards.ts';
 import styles from './card-stack.module.css';
@@ -18,12 +20,18 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   const { management, blocking, ambient, ambientRollup } = arrangeCards(cards);
   const [showsBlocking, setShowsBlocking] = useState(false);
   const [showsAmbient, setShowsAmbient] = useState(false);
-  if (cards.length === 0) return null;
   const [first, ...waiting] = blocking;
+  const scroller = useRef<HTMLDivElement>(null);
+  const asked = first?.id;
+  // A new request is read from its beginning.
+  useEffect(() => {
+    if (asked && scroller.current) scroller.current.scrollTop = 0;
+  }, [asked]);
+  if (cards.length === 0) return null;
   return (
     <>
       <MeasureColumn>{management.map(card => drawn(card))}</MeasureColumn>
-      <div className={styles.scroller}>
+      <div ref={scroller} className={styles.scroller}>
         <MeasureColumn>
           {first && (
             <CardMount show k={first.id}>
@@ -55,6 +63,20 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   );
 }
 
+/**
+ * A request may fill the area by itself, so what the user must not miss is scrolled to, once it has grown into its
+ * place. Each new `news` does that again; null is none.
+ */
+export function useShownWhenNew<Shown extends HTMLElement>(news: string | null) {
+  const element = useRef<Shown>(null);
+  useEffect(() => {
+    if (news === null) return;
+    // Also when it is no news any more by then.
+    setTimeout(() => element.current?.scrollIntoView({ block: 'nearest' }), MOTION_BASE * 1000 + 50);
+  }, [news]);
+  return element;
+}
+
 const drawn = ({ id, render }: StackCard, show = true) => (
   <CardMount key={id} show={show} k={id}>
     <Slot>{render}</Slot>
@@ -62,7 +84,11 @@ const drawn = ({ id, render }: StackCard, show = true) => (
 );
 
 /** The card and the space below it, which grow and shrink together. */
-const Slot = ({ children }: { children: ReactNode }) => <div className={styles.slot}>{children}</div>;
+const Slot = ({ children }: { children: ReactNode }) => (
+  <div className={styles.slot}>
+    <ErrorBoundary data={[children]}>{children}</ErrorBoundary>
+  </div>
+);
 
 interface FoldProps {
   open: boolean;

@@ -1,5 +1,6 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import type { KeyboardEvent } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { chatParts } from '../../../../test/support/chat-parts.ts';
@@ -23,6 +24,12 @@ const asks = (id: string): PermissionRequest => ({
   metadata: { command: `run ${id}` },
 });
 
+function send(event: KeyboardEvent<HTMLTextAreaElement>) {
+  if (event.key !== 'Enter') return;
+  event.preventDefault();
+  event.currentTarget.value = '';
+}
+
 /** A chat that waits for the named permissions, with the composer's field below its cards. */
 function open(ids: string[], members: InstalledApi = {}, viewOnly = false) {
   const parts = chatParts('s');
@@ -44,7 +51,7 @@ function open(ids: string[], members: InstalledApi = {}, viewOnly = false) {
         pending={null}
       />
       <InputFrame fieldRef={parts.composer.inputRef}>
-        <textarea ref={parts.composer.inputRef} />
+        <textarea ref={parts.composer.inputRef} onKeyDown={send} />
       </InputFrame>
       <button type="button">Send</button>
     </>
@@ -154,4 +161,27 @@ test('keys lead from the field into the card and back, and letters always reach 
   await user.keyboard('{Tab}{Enter}');
   expect(reply).toHaveBeenCalledWith('a', 'once', 'sub');
   await waitFor(() => expect(document.activeElement).toBe(field));
+});
+
+test('no Enter or space of somebody who sends a message allows anything', async () => {
+  const { reply, user, composer } = open(['a']);
+  const field = composer.inputRef.current!;
+  await user.type(field, "no, don't run that{Enter>3/}");
+  expect(document.activeElement).toBe(field);
+  await user.keyboard('{Enter}');
+  expect(document.activeElement).toBe(screen.getByRole('article'));
+  await user.keyboard('{Enter} ');
+  await user.tab();
+  expect(document.activeElement?.textContent).toMatch(/^Allow once/);
+  expect(fireEvent.keyDown(document.activeElement!, { key: 'Enter', repeat: true })).toBe(false);
+  expect(reply).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['webfetch', ['https://a.dev/x'], 'Fetch a web resource?', 'https://a.dev/x'],
+  ['read', ['.env', '.env.local'], 'Allow this action?', '.env\n.env.local'],
+])('leave for %s names what it is for', (permission, patterns, title, subject) => {
+  const perm = { id: 'p', sessionID: 's', permission, patterns, metadata: {} };
+  const { container } = render(<PermissionCard perm={perm} onReply={() => {}} />);
+  expect(container.textContent).toContain(title + subject + subject);
 });

@@ -2,7 +2,9 @@
 import { memo, type ReactNode, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
+import { late } from '../../foundation/late.tsx';
 import { useLive } from '../../stream/use-live.ts';
+import type { SessionResources } from '../resources/use-session-resources.ts';
 import type { ChatParts } from '../send/drafts.ts';
 import type { Sender } from '../send/send.ts';
 import type { StackCard } from './arrange-cards.ts';
@@ -15,6 +17,10 @@ import { BlockedProgressCard, CompactionCard, RetryCard } from './notice-cards.t
 import { PermissionCard } from './permission-card.tsx';
 import { makePermissionReplyHandler } from './replies.ts';
 import { SendErrorCard } from './send-error-card.tsx';
+
+const OpenResourceCard = late(() =>
+  import('../resources/resource-cards.tsx').then(code => code.OpenResourceCard),
+);
 
 /** The places of all cards that hold nobody up. The last three are the session's own lists, which the user opens. */
 export const AMBIENT_CARD = {
@@ -44,6 +50,7 @@ interface ChatCardsProps {
   progress: ProgressRecord | null;
   /** The card of messages that wait for the agent, while there are any. */
   pending: ReactNode;
+  resources?: SessionResources;
 }
 
 export const ChatCards = memo(function ChatCards({
@@ -53,6 +60,7 @@ export const ChatCards = memo(function ChatCards({
   viewOnly,
   progress,
   pending,
+  resources,
 }: ChatCardsProps) {
   const { sessionId } = transcript;
   const permissions = useLive(stream.store, fields => fields.permissions);
@@ -94,6 +102,7 @@ export const ChatCards = memo(function ChatCards({
       );
     }
     if (progress?.state === 'blocked') ask('progress-blocked', <BlockedProgressCard progress={progress} />);
+    if (resources?.openPanel) tell(resources.openPanel, <OpenResourceCard resources={resources} />);
   }
   tell('retry', retryInfo && <RetryCard info={retryInfo} />);
   tell('compaction', compactionState && <CompactionCard state={compactionState} />);

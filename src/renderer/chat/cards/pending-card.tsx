@@ -18,6 +18,8 @@ import {
   showStoppedFooter,
 } from '../send/pending-rules.ts';
 import type { Sender } from '../send/send.ts';
+import { useUnanswered } from '../send/unanswered.ts';
+import { useShownWhenNew } from './card-stack.tsx';
 import styles from './pending-card.module.css';
 
 interface PendingMessagesCardProps {
@@ -43,6 +45,7 @@ export function PendingMessagesCard({
   ...row
 }: PendingMessagesCardProps) {
   const isFree = ({ id, sending }: PendingMessage) => actionsEnabled && !sending && !busyIds.has(id);
+  const end = useShownWhenNew<HTMLDivElement>(items.findLast(({ sending }) => sending)?.id ?? null);
   const [title, count] = pendingHeaderText(items.length).split(' · ');
   return (
     <section className={styles.card} aria-label="Pending messages">
@@ -66,6 +69,7 @@ export function PendingMessagesCard({
           <PendingRow key={item.id} item={item} disabled={!isFree(item)} {...row} />
         ))}
       </ul>
+      <div ref={end} className={styles.end} />
       {gateNote && <UpdateBoxNote text={gateNote} />}
       {showStoppedFooter(items, row.running) && <p className={styles.stopped}>{STOPPED_FOOTER_TEXT}</p>}
     </section>
@@ -118,11 +122,15 @@ function PendingRow({ item, running, disabled, onSendNow, onWait, onCancel }: Pe
   );
 }
 
-export function usePendingItems({ stream }: ChatParts, { pending }: Sender): PendingMessage[] {
+export function usePendingItems({ stream, transcript }: ChatParts, { pending }: Sender): PendingMessage[] {
   const inbox = useLive(stream.store, fields => fields.inboxItems);
   const localRows = useStoreOf(pending.store, fields => fields.localRows);
   const hiddenIds = useStoreOf(pending.store, fields => fields.hiddenIds);
-  return useMemo(() => pendingItems(inbox, { localRows, hiddenIds }), [inbox, localRows, hiddenIds]);
+  const unanswered = useUnanswered(({ rows }) => rows);
+  return useMemo(() => {
+    const own = unanswered.filter(({ sessionId }) => sessionId === transcript.sessionId);
+    return pendingItems(inbox, { localRows: [...own, ...localRows], hiddenIds });
+  }, [inbox, localRows, hiddenIds, unanswered, transcript]);
 }
 
 interface PendingCardProps {

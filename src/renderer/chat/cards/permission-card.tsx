@@ -3,7 +3,7 @@ import { Check, Shield } from 'lucide-react';
 import type { PermissionRequest } from '../../../shared/chat.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { OutputWell } from '../../foundation/kit/layout.tsx';
-import { isNonEmptyText } from '../../rules/values.ts';
+import { isNonEmptyText, listOf } from '../../rules/values.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './permission-card.module.css';
 import type { PermissionReply } from './replies.ts';
@@ -17,6 +17,7 @@ export function permissionTitle({ permission }: PermissionRequest): string {
       return 'Edit a file?';
     case 'external_directory':
       return 'Access a directory outside the workspace?';
+    case 'webfetch':
     case 'web_fetch':
       return 'Fetch a web resource?';
     default:
@@ -24,9 +25,11 @@ export function permissionTitle({ permission }: PermissionRequest): string {
   }
 }
 
-/** The file or the command that it is about. */
-const subjectOf = ({ metadata }: PermissionRequest): string | undefined =>
-  [metadata?.filepath, metadata?.command].find(isNonEmptyText);
+/** The file or the command that it is about, else whatever the engine names: an address, a path. */
+const subjectOf = ({ metadata, patterns }: PermissionRequest): string | undefined =>
+  [metadata?.filepath, metadata?.command, listOf(patterns).filter(isNonEmptyText).join('\n')].find(
+    isNonEmptyText,
+  );
 
 export const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
 

@@ -2,11 +2,12 @@
 import { createStore } from 'zustand/vanilla';
 import type { ModelSelection, PromptOptions, QuestionRequest } from '../../../shared/chat.ts';
 import type { ModelRef } from '../../../shared/config.ts';
+import { NO_WRITING } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { failureText } from '../../rules/failures.ts';
 import type { ChatParts, Drafts } from '../send/drafts.ts';
 import { mintMessageId } from '../send/pending-rules.ts';
-import { arrivalOf } from '../send/prompt.ts';
+import { lacksPlanAgent, PLAN_AGENT_UNKNOWN, traceOfPrompt } from '../send/prompt.ts';
 import { makeQuestionReplyHandler } from './replies.ts';
 
 export type PlanAction = 'build' | 'feedback' | 'delegate';
@@ -24,7 +25,7 @@ export class PlanActions {
 
   constructor(
     private readonly parts: ChatParts,
-    private readonly drafts: Pick<Drafts, 'giveBack'>,
+    private readonly drafts: Pick<Drafts, 'giveBack' | 'recover'>,
   ) {
     this.reply = makeQuestionReplyHandler(parts);
   }
@@ -39,7 +40,10 @@ export class PlanActions {
   sendFeedback = (question: QuestionRequest, feedback: string): Promise<void> =>
     this.act('feedback', async () => {
       if (!(await this.reply(question, [['No']])) || !feedback.trim()) return;
-      const { available, on, agent } = this.parts.composer.plan;
+      const { composer } = this.parts;
+      if (lacksPlanAgent(composer))
+        return this.drafts.giveBack({ ...NO_WRITING, input: feedback }, PLAN_AGENT_UNKNOWN);
+      const { available, on, agent } = composer.plan;
       await this.prompt(feedback.trim(), {}, undefined, available && on ? agent : undefined);
     });
 
@@ -70,12 +74,11 @@ export class PlanActions {
   private async prompt(text: string, options: PromptOptions, model?: ModelSelection, agent?: string) {
     const { sessionId } = this.parts.transcript;
     const messageID = mintMessageId();
-    const hasArrived = arrivalOf(this.parts, messageID, { kind: 'prompt' });
     try {
       await boxApi().opencodePrompt(sessionId, text, model, [], undefined, agent, { ...options, messageID });
     } catch (error) {
-      const draft = { input: text, agentMentions: [], attachments: [] };
-      this.drafts.giveBack(draft, failureText(error, "Couldn't send the message"), hasArrived);
+      const row = { id: messageID, text, delivery: 'steer', attachmentCount: 0 } as const;
+      this.drafts.recover({ ...NO_WRITING, input: text }, error, traceOfPrompt(messageID), row);
     }
   }
 }

@@ -1,12 +1,11 @@
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
-import { BUILT } from '../../foundation/built.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
-import { MOTION_BASE } from '../../foundation/kit/motion.ts';
+import { styleForWords } from '../../foundation/kit/endless-words.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { useLive } from '../../stream/use-live.ts';
 import type { Sender } from '../send/send.ts';
+import { useShownWhenNew } from './card-stack.tsx';
 import styles from './send-error-card.module.css';
 
 interface SendErrorCardProps {
@@ -20,19 +19,13 @@ export function SendErrorCard({ error, stream, sender }: SendErrorCardProps) {
   const { healthReset, resetting } = useStoreOf(sender.store);
   const reconnect = useLive(stream.store, fields => fields.authReconnect);
   const canReset = healthReset?.message === error && healthReset.providerIDs.length > 0;
-  const line = useRef<HTMLDivElement>(null);
-
-  // In a low window a request may fill the area by itself. The line has to grow into its place first.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another error shows itself again.
-  useEffect(() => {
-    const show = () => line.current?.scrollIntoView({ block: 'nearest' });
-    const timer = setTimeout(show, MOTION_BASE * 1000 + 50);
-    return () => clearTimeout(timer);
-  }, [error]);
+  const line = useShownWhenNew<HTMLDivElement>(error);
 
   return (
     <div ref={line} className={styles.line} role="alert">
-      <span className={styles.text}>⚠ {error}</span>
+      <span className={styles.text} style={styleForWords(error)}>
+        ⚠ {error}
+      </span>
       {canReset && (
         <Button
           tone="default"
@@ -44,7 +37,7 @@ export function SendErrorCard({ error, stream, sender }: SendErrorCardProps) {
           {resetting ? 'Resetting…' : 'Reset health'}
         </Button>
       )}
-      {reconnect && BUILT.settings && (
+      {reconnect && (
         <Button
           tone="default"
           size="sm"

@@ -35,7 +35,7 @@ export function QuestionCards({ parts: { stream, composer } }: TailCardsProps) {
     questions.length > 0 && (
       <CardArea inputRef={composer.inputRef} className={styles.cards}>
         {questions.map(question => (
-          <ErrorBoundary key={question.id}>
+          <ErrorBoundary key={question.id} data={[question]}>
             <QuestionCard
               request={question}
               onReply={answers => void reply(question, answers)}
@@ -49,7 +49,7 @@ export function QuestionCards({ parts: { stream, composer } }: TailCardsProps) {
 }
 
 interface PlanQuestionProps extends TailCardsProps {
-  drafts: Pick<Drafts, 'giveBack'>;
+  drafts: Pick<Drafts, 'giveBack' | 'recover'>;
 }
 
 /** One plan at a time. */
@@ -59,7 +59,7 @@ export function PlanQuestion({ parts, drafts }: PlanQuestionProps) {
   return (
     question && (
       <CardArea key={question.id} inputRef={parts.composer.inputRef}>
-        <ErrorBoundary>
+        <ErrorBoundary data={[question]}>
           <Plan question={question} parts={parts} actions={actions} />
         </ErrorBoundary>
       </CardArea>

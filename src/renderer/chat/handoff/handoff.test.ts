@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { HandoffRecord } from '../../../shared/box-services.ts';
+import { appendBelow } from '../../composer/writing.ts';
 import {
-  appendBelow,
   describeHandoffError,
   describeHandoffSource,
   describeRewriteButton,

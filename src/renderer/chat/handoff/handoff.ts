@@ -1,6 +1,8 @@
 /** Handing a conversation over to a fresh session: what the box's records allow, and how they are told. */
+
 import type { HandoffRecord } from '../../../shared/box-services.ts';
 import type { Part } from '../../../shared/transcript.ts';
+import { appendBelow } from '../../composer/writing.ts';
 import { messageOf } from '../../rules/failures.ts';
 import { formatTokens, formatUsdEstimate } from '../../rules/format.ts';
 import { shortModelId } from '../../rules/models.ts';
@@ -80,12 +82,6 @@ export const draftRecordFor = (records: readonly HandoffRecord[], sessionId: str
 /** The handoff that this session came from. */
 export const creatingRecord = (records: readonly HandoffRecord[], sessionId: string): HandoffRecord | null =>
   newestFor(records, sessionId, ({ state }) => state === 'committed');
-
-/** One text under the other, with an empty line between. */
-export function appendBelow(existing: string, incoming: string): string {
-  if (!incoming.trim()) return existing;
-  return existing.trim() ? `${existing.trimEnd()}\n\n${incoming}` : incoming;
-}
 
 /** The handed-over draft goes above what the composer holds already. */
 export const placeDraft = (draft: string, composerText: string): string => appendBelow(draft, composerText);

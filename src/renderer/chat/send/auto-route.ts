@@ -58,8 +58,10 @@ export class AutoRouting {
   ) {}
 
   start(): () => void {
-    return this.parts.stream.store.subscribe(({ compactionState }) => {
-      if (compactionState?.phase === 'done') this.justCompacted = true;
+    return this.parts.stream.store.subscribe(({ compactionState }, before) => {
+      // The end shows for a while, and counts once.
+      if (compactionState?.phase === 'done' && before.compactionState?.phase !== 'done')
+        this.justCompacted = true;
     });
   }
 

@@ -1,14 +1,15 @@
 /** Sends to an agent that is at work: what is sent joins the running turn, or waits for its end. */
 import type { Delivery, PromptAttachment, ResolvedMention, SlashCommand } from '../../../shared/chat.ts';
 import { resolveAgentMentions } from '../../composer/typeahead.ts';
+import type { Writing } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { failureText } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
-import type { ChatParts, Draft, Drafts } from './drafts.ts';
+import { type ChatParts, type Drafts, NOT_SENT } from './drafts.ts';
 import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
-import { arrivalOf, type PromptPlan, planPrompt, rememberPrompt, unsupportedMediaText } from './prompt.ts';
+import { type PromptPlan, planPrompt, rememberPrompt, traceOf, unsupportedMediaText } from './prompt.ts';
 
 export type BusyPlan = Exclude<PromptPlan, { kind: 'builtin' }> | { kind: 'refuse'; message: string };
 
@@ -75,19 +76,23 @@ export class BusySends {
     await sending;
   }
 
-  private async send(message: OnItsWay, taken: Draft): Promise<void> {
+  private async send(message: OnItsWay, taken: Writing): Promise<void> {
     const { stream, transcript } = this.parts;
-    const { id, plan } = message;
-    const hasArrived = arrivalOf(this.parts, id, plan);
+    const { id, text, plan, delivery, media } = message;
+    const dismissal = await stream.rejectPendingQuestions();
+    if (!dismissal.ok) {
+      this.pending.drop(id);
+      const reason = dismissal.error || "Couldn't dismiss the pending question";
+      return this.drafts.giveBack(taken, failureText(reason, NOT_SENT));
+    }
+    const trace = traceOf(this.parts, id, plan);
     try {
-      const dismissal = await stream.rejectPendingQuestions();
-      if (!dismissal.ok) throw new Error(dismissal.error || "Couldn't dismiss the pending question");
       await this.call(transcript.sessionId, message);
       this.pending.settle(id);
       void stream.refreshInbox();
     } catch (error) {
       this.pending.drop(id);
-      this.drafts.giveBack(taken, failureText(error, "Couldn't send the message"), hasArrived);
+      this.drafts.recover(taken, error, trace, { id, text, delivery, attachmentCount: media.length });
     }
   }
 

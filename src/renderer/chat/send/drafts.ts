@@ -1,14 +1,15 @@
 /**
  * What the user sends leaves the composer at once, and comes back when it couldn't be sent. A line that breaks may
- * have carried a prompt over before it broke: where the box shows it after all, it leaves the composer again.
+ * have carried it over before it broke: then it comes back only when the box doesn't have it.
  */
 import type { ComposerController } from '../../composer/controller.ts';
-import type { AgentMention } from '../../composer/typeahead.ts';
+import { appendBelow, joinWritings, type Writing } from '../../composer/writing.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { failureText, isUnanswered } from '../../rules/failures.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
-import { appendBelow } from '../handoff/handoff.ts';
-import { shouldClearDraft } from './pending-rules.ts';
+import { type PendingMessage, shouldClearDraft } from './pending-rules.ts';
+import { searchBox, type Trace } from './unanswered.ts';
 
 /** What one open session is made of. */
 export interface ChatParts {
@@ -17,32 +18,36 @@ export interface ChatParts {
   composer: ComposerController;
 }
 
-export interface Draft {
-  input: string;
-  agentMentions: AgentMention[];
-  attachments: ComposerAttachment[];
-}
+export const NOT_SENT = "Couldn't send the message";
+const MAY_HAVE_ARRIVED =
+  "No answer from your box. The message may have arrived; if it hasn't, it comes back here.";
+const VERDICT_TEXT = {
+  missing: `${NOT_SENT}: it didn't reach your box`,
+  unknown: "Your box can't tell whether the message arrived. Check before you send it again.",
+};
 
-interface Returned {
-  draft: Draft;
-  hasArrived: () => boolean;
-}
+const joined = (texts: readonly string[]): string => texts.reduce(appendBelow, '');
 
-const textOf = (returned: readonly Returned[]): string =>
-  returned.reduce((text, { draft }) => appendBelow(text, draft.input), '');
+/** What the field holds below these texts. Null when they no longer stand at its top. */
+function textBelow(texts: readonly string[], input: string): string | null {
+  const top = `${joined(texts).trimEnd()}\n\n`;
+  if (input === joined(texts)) return '';
+  return input.startsWith(top) ? input.slice(top.length) : null;
+}
 
 export class Drafts {
-  /** What stands in the composer again, and has not been touched there. */
-  private returned: readonly Returned[] = [];
-  private complaint: { error: string; isUntrue: () => boolean } | null = null;
+  /** The texts that have come back since the last send, in their order. */
+  private returned: readonly string[] = [];
+  /** What is to be done once the session shows a certain thing. */
+  private readonly watches = new Set<{ isSo: () => boolean; act: () => void }>();
+  private searches = 0;
 
   constructor(private readonly parts: ChatParts) {}
 
   start(): () => void {
     const { transcript, stream } = this.parts;
     const look = () => {
-      if (this.returned.length > 0) this.dropArrived();
-      if (this.complaint?.isUntrue()) this.withdrawComplaint(this.complaint.error);
+      for (const watch of this.watches) if (watch.isSo() && this.watches.delete(watch)) watch.act();
     };
     const stops = [transcript.store.subscribe(look), stream.store.subscribe(look)];
     return () => {
@@ -51,7 +56,7 @@ export class Drafts {
   }
 
   /** `input` is what the composer held when the user sent it: what has been written since stays there. */
-  take(input: string, attachments: ComposerAttachment[]): Draft {
+  take(input: string, attachments: ComposerAttachment[]): Writing {
     const { composer } = this.parts;
     const { agentMentions } = composer.fields;
     this.returned = [];
@@ -62,42 +67,58 @@ export class Drafts {
     return { input, agentMentions, attachments };
   }
 
-  /** `hasArrived` tells whether the box has it all the same. */
-  giveBack(draft: Draft, error: string | null, hasArrived: () => boolean): void {
+  /** Above what the field holds, but below what came back before it. */
+  giveBack(draft: Writing, error: string | null): void {
+    const { composer, stream } = this.parts;
+    composer.changeWriting(held => {
+      const rest = textBelow(this.returned, held.input);
+      this.returned = [...(rest === null ? [] : this.returned), draft.input];
+      return joinWritings({ ...draft, input: joined(this.returned) }, { ...held, input: rest ?? held.input });
+    });
+    if (error) stream.setSendError(error);
+  }
+
+  /** The call that carried the draft has failed. `row` stands for it while nobody knows whether it has arrived. */
+  recover(draft: Writing, error: unknown, trace: Trace, row: PendingMessage): void {
+    const { stream, transcript } = this.parts;
+    const hasArrived = () => trace(transcript.messages ?? [], stream.fields.inboxItems);
     if (hasArrived()) return;
-    const { composer } = this.parts;
-    const { input, agentMentions } = composer.fields;
-    const isUntouched = input === textOf(this.returned);
-    composer.setAttachments(held => [...draft.attachments, ...held]);
-    if (isUntouched || !input) {
-      this.returned = [...(isUntouched ? this.returned : []), { draft, hasArrived }];
-      composer.setInput(textOf(this.returned));
-      composer.setAgentMentions([...agentMentions, ...draft.agentMentions]);
+    if (!isUnanswered(error)) {
+      this.giveBack(draft, failureText(error, NOT_SENT));
+      return;
     }
-    if (error) this.complain(error, hasArrived);
+    this.searches += 1;
+    stream.setSendError(MAY_HAVE_ARRIVED);
+    const found = searchBox(transcript.sessionId, trace, row, verdict => {
+      this.searches -= 1;
+      if (this.searches === 0) this.withdraw(MAY_HAVE_ARRIVED);
+      if (verdict === 'arrived') return transcript.scheduleRefetch();
+      this.giveBack(draft, null);
+      this.complain(VERDICT_TEXT[verdict], hasArrived);
+      this.watches.add({ isSo: hasArrived, act: () => this.takeOut(draft) });
+    });
+    this.watches.add({ isSo: hasArrived, act: found });
   }
 
   /** Says what has failed, until it turns out that only the box's answer was lost. */
   complain(error: string, isUntrue: () => boolean): void {
     if (isUntrue()) return;
-    this.complaint = { error, isUntrue };
     this.parts.stream.setSendError(error);
+    this.watches.add({ isSo: isUntrue, act: () => this.withdraw(error) });
   }
 
-  private withdrawComplaint(error: string): void {
+  private withdraw(error: string): void {
     const { stream } = this.parts;
-    this.complaint = null;
     if (stream.fields.sendError === error) stream.setSendError(null);
   }
 
-  private dropArrived(): void {
+  /** It has turned up on the box after all. What the user has changed or sent again is theirs. */
+  private takeOut({ input, attachments }: Writing): void {
     const { composer } = this.parts;
-    const arrived = this.returned.filter(({ hasArrived }) => hasArrived());
-    if (arrived.length === 0) return;
-    const isUntouched = composer.fields.input === textOf(this.returned);
-    const left = this.returned.filter(each => !arrived.includes(each));
-    this.returned = isUntouched ? left : [];
-    if (isUntouched) composer.setInput(textOf(left));
-    composer.removeAttachments(arrived.flatMap(({ draft }) => draft.attachments));
+    const rest = textBelow(this.returned, composer.fields.input);
+    if (rest === null || !this.returned.includes(input)) return;
+    this.returned = this.returned.toSpliced(this.returned.indexOf(input), 1);
+    composer.setInput(joined([...this.returned, rest]));
+    composer.removeAttachments(attachments);
   }
 }

@@ -1,14 +1,15 @@
 /** The messages that wait for a busy agent: those that the box lists, and those that are on their way to it. */
 import { createStore } from 'zustand/vanilla';
 import type { Delivery, InboxItem } from '../../../shared/chat.ts';
+import { NO_WRITING } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { boxCapability } from '../../foundation/capabilities.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
-import { findMessage } from '../../stream/merge.ts';
-import { appendBelow } from '../handoff/handoff.ts';
 import type { ChatParts, Drafts } from './drafts.ts';
 import type { PendingMessage } from './pending-rules.ts';
+import { traceOfPrompt } from './prompt.ts';
+import { searchBox } from './unanswered.ts';
 
 /** Once sent, a message shows this long, in case the box is slow to list it. */
 const LINGER_MS = 1500;
@@ -65,8 +66,6 @@ export class PendingMessages {
 
   private readonly timers = new Set<ReturnType<typeof setTimeout>>();
   private idleSend = { messageId: null as string | null, known: new Set<string>(), until: 0 };
-  /** The user wanted it back, and the line broke before the box had answered. */
-  private unanswered: InboxItem | null = null;
 
   constructor(
     private readonly parts: ChatParts,
@@ -130,6 +129,7 @@ export class PendingMessages {
 
   private async withdraw(item: InboxItem, restore: boolean): Promise<void> {
     const { composer, transcript } = this.parts;
+    const giveBack = (input: string) => this.drafts.giveBack({ ...NO_WRITING, input }, null);
     const ask = async () => {
       const reply = await boxApi().opencodeInboxCancel({
         sessionId: transcript.sessionId,
@@ -137,8 +137,7 @@ export class PendingMessages {
         restore,
       });
       if (reply.restoreText) {
-        // Above what the user has been writing.
-        composer.setInput(appendBelow(reply.restoreText, composer.fields.input));
+        giveBack(reply.restoreText);
         composer.focusInput();
       }
       return reply;
@@ -149,8 +148,10 @@ export class PendingMessages {
       isDone: listed => !listed,
     });
     if (isAnswered || !restore) return;
-    this.unanswered = item;
-    this.takeBackIfGone(this.parts.stream.fields.inboxItems);
+    // It was cancelled after all, unless it still waits or the agent has taken it.
+    searchBox(transcript.sessionId, traceOfPrompt(item.id), null, verdict => {
+      if (verdict !== 'arrived') giveBack(item.text);
+    });
   }
 
   private async setDelivery(id: string, delivery: Delivery): Promise<void> {
@@ -191,7 +192,6 @@ export class PendingMessages {
       ({ id, settled }) => !listed.has(id) && !(settled && id.startsWith(LOCAL_PREFIX)),
     );
     if (left.length < localRows.length) this.store.setState({ localRows: left });
-    this.takeBackIfGone(inbox);
 
     const { messageId, known, until } = this.idleSend;
     if (Date.now() > until) return;
@@ -203,16 +203,6 @@ export class PendingMessages {
     this.after(HIDDEN_MS, () =>
       this.store.setState(({ hiddenIds }) => ({ hiddenIds: without(hiddenIds, fresh) })),
     );
-  }
-
-  /** It was cancelled after all, or the agent has just taken it: then the transcript is about to show it. */
-  private takeBackIfGone(inbox: readonly InboxItem[]): void {
-    const item = this.unanswered;
-    if (!item || inbox.some(({ id }) => id === item.id)) return;
-    this.unanswered = null;
-    const { transcript } = this.parts;
-    const draft = { input: item.text, agentMentions: [], attachments: [] };
-    this.drafts.giveBack(draft, null, () => findMessage(transcript.messages, item.id) !== undefined);
   }
 
   private after(ms: number, run: () => void): void {

@@ -1,5 +1,6 @@
 /** What is made of the composer's text and attachments when it is sent. */
 import type { PromptAttachment, ProviderModel, SlashCommand } from '../../../shared/chat.ts';
+import { refreshAgentCatalog } from '../../composer/agent-catalog.ts';
 import type { ComposerController } from '../../composer/controller.ts';
 import { appendPromptHistory } from '../../foundation/preferences.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
@@ -10,8 +11,8 @@ import {
   modelInputModes,
   splitSendableAttachments,
 } from '../../rules/models.ts';
-import { findMessage } from '../../stream/merge.ts';
 import type { ChatParts } from './drafts.ts';
+import type { Trace } from './unanswered.ts';
 
 /** The typed text, followed by the paths of the files that go along as paths. */
 export function promptText(typed: string, attachments: readonly ComposerAttachment[]): string {
@@ -57,22 +58,34 @@ export function rememberPrompt({ config }: ComposerController, text: string): vo
   appendPromptHistory(tmuxSession ?? '', windowIndex, text);
 }
 
-/**
- * Tells later whether the box has got what is about to be sent, even when its answer was lost. A prompt keeps its id
- * there; a command is known by its words.
- */
-export function arrivalOf({ transcript, stream }: ChatParts, id: string, plan: PromptPlan): () => boolean {
-  if (plan.kind !== 'command') {
-    return () => {
-      const message = findMessage(transcript.messages, id);
-      const isWaiting = stream.fields.inboxItems.some(item => item.id === id);
-      return isWaiting || (message !== undefined && !message.info.optimistic);
-    };
-  }
-  const before = new Set(transcript.messages?.map(({ info }) => info.id));
-  return () =>
-    transcript.messages?.some(
-      ({ info }) =>
-        !before.has(info.id) && info.command?.name === plan.name && info.command.arguments === plan.args,
-    ) === true;
+export const PLAN_AGENT_UNKNOWN =
+  "Not sent: plan mode is on, but your box hasn't listed its agents yet. Try again in a moment.";
+
+/** Without the list of agents a prompt would go to one that edits. Asks for the list again. */
+export function lacksPlanAgent({ plan }: ComposerController): boolean {
+  if (!plan.on || !plan.loading) return false;
+  void refreshAgentCatalog();
+  return true;
+}
+
+/** A prompt keeps its id on the box. */
+export const traceOfPrompt =
+  (id: string): Trace =>
+  (messages, inbox) =>
+    inbox.some(item => item.id === id) || messages.some(({ info }) => info.id === id && !info.optimistic);
+
+/** Of what is about to be sent. A command is known by its words, among what is new. */
+export function traceOf({ transcript, stream }: ChatParts, id: string, plan: PromptPlan): Trace {
+  if (plan.kind !== 'command') return traceOfPrompt(id);
+  const written = new Set(transcript.messages?.flatMap(({ info }) => (info.optimistic ? [] : info.id)));
+  const waiting = new Set(stream.fields.inboxItems.map(item => item.id));
+  const isSame = (name?: string, args?: string) => name === plan.name && args === plan.args;
+  return (messages, inbox) =>
+    messages
+      .slice(messages.findLastIndex(({ info }) => written.has(info.id)) + 1)
+      .some(({ info }) => !waiting.has(info.id) && isSame(info.command?.name, info.command?.arguments)) ||
+    inbox.some(item => {
+      const command = splitSlashText(item.text);
+      return !waiting.has(item.id) && isSame(command?.name, command?.args);
+    });
 }

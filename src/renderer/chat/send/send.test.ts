@@ -8,6 +8,7 @@ import { closeEvents } from '../../box/events.ts';
 import { httpApi } from '../../box/http-api.ts';
 import { ComposerController } from '../../composer/controller.ts';
 import { ModelChoice } from '../../composer/model-choice.ts';
+import { writingAt } from '../../composer/writing.ts';
 import { refreshBoxCapabilities } from '../../foundation/capabilities.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -54,7 +55,7 @@ beforeEach(async () => {
       configDefaultModel: null,
     },
     new ModelChoice(session.id, { kind: 'server-default' }, null),
-    { input: '' },
+    writingAt(session.id),
   );
   sender = new Sender({ transcript, stream, composer });
   stops = [stream.start(), sender.start()];
@@ -117,6 +118,7 @@ test.each(['Your plan is used up.', 'network'])(
     box.fail('opencode:prompt', failure, 1);
     composer.setAttachments(() => [picture]);
     await write('Why do the totals differ?');
+    await vi.waitFor(() => expect(composer.fields.input).not.toBe(''));
     expect(asked()).toEqual([]);
     expect(composer.fields).toMatchObject({ input: 'Why do the totals differ?', attachments: [picture] });
     expect(stream.fields.running).toBe(false);
@@ -125,24 +127,70 @@ test.each(['Your plan is used up.', 'network'])(
   },
 );
 
-test.each(['to an idle agent', 'to a busy one'])(
-  'a prompt %s that got through before the line broke is not offered once more',
-  async how => {
-    if (how === 'to a busy one') await startTurn();
+test.each([
+  ['Then add the endpoint', 'an idle', 'opencode:prompt'],
+  ['Then add the endpoint', 'a busy', 'opencode:prompt'],
+  ['/review the tests', 'an idle', 'opencode:run-command'],
+  ['/review the tests', 'a busy', 'opencode:run-command'],
+])(
+  '"%s" to %s agent got through before the line broke, and is never offered again',
+  async (text, agent, channel) => {
+    composer.setInput('/');
+    await vi.waitFor(() => expect(composer.fields.commands).not.toBeNull());
+    if (agent === 'a busy') await startTurn();
     else box.script([{ say: 'Done.' }]);
-    box.intercept('opencode:prompt', async (_, answer) => {
+    // Nothing but asking the box can tell.
+    box.silenceSockets();
+    box.intercept(channel, async (_, answer) => {
       await answer();
       await box.goOffline();
       return null;
     });
-    await write('Then add the endpoint');
+    await write(text);
+    expect(stream.fields.sendError).toMatch(/may have arrived/);
+    expect(composer.fields.input).toBe('');
+    transcript.setActive(false);
     await box.comeBack();
     httpApi.connectionRetryNow();
-    await vi.waitFor(() => expect(composer.fields.input).toBe(''));
-    expect(stream.fields.sendError).toBeNull();
-    expect(prompts()).toBe(how === 'to a busy one' ? 2 : 1);
+    await vi.waitFor(() => expect(stream.fields.sendError).toBeNull());
+    expect(composer.fields.input).toBe('');
   },
 );
+
+test('a command that never arrived comes back, though the same has run before', async () => {
+  composer.setInput('/');
+  await vi.waitFor(() => expect(composer.fields.commands).not.toBeNull());
+  box.script([{ say: 'Done.' }]);
+  await write('/review');
+  await vi.waitFor(() => expect(transcript.messages).toHaveLength(2));
+  box.fail('opencode:run-command', 'network', 1);
+  await write('/review');
+  await vi.waitFor(() => expect(composer.fields.input).toBe('/review'));
+});
+
+test('a prompt that the box takes in after it was given back leaves the field again', async () => {
+  box.script([{ say: 'Done.' }]);
+  let takeIn = async (): Promise<unknown> => null;
+  box.intercept('opencode:prompt', async (_, answer) => {
+    takeIn = answer;
+    return null;
+  });
+  await write('One');
+  composer.setInput('More');
+  await vi.waitFor(() => expect(composer.fields.input).toBe('One\n\nMore'));
+  await takeIn();
+  await vi.waitFor(() => expect(composer.fields.input).toBe('More'));
+  expect(stream.fields.sendError).toBeNull();
+});
+
+test('failed sends come back in their order, above what was typed meanwhile', async () => {
+  await startTurn();
+  box.fail('opencode:prompt', 'Too long.');
+  const sends = [write('One'), write('Two')];
+  composer.setInput('And th');
+  await Promise.all(sends);
+  expect(composer.fields.input).toBe('One\n\nTwo\n\nAnd th');
+});
 
 test('prompts to a busy agent reach it in their order, and one that fails holds up none', async () => {
   await startTurn();
@@ -173,8 +221,9 @@ test('the newest waiting message comes back to be edited, also when the answer t
     return null;
   });
   sender.pending.editLast();
+  composer.setInput('And');
   await vi.waitFor(() => expect(waiting()).toEqual([]));
-  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
+  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger\n\nAnd'));
 });
 
 test('a waiting message that comes back takes nothing from what the user is writing', async () => {
@@ -248,6 +297,20 @@ test('back on Auto, the model that the router keeps is the one that answers', as
   const { args } = await box.waitForCall('opencode:prompt');
   expect(args[0]).toMatchObject({ model: routed });
   expect(model.fields.modelOverride).toEqual(routed);
+});
+
+test('a compaction is a reason to route for one turn, however soon that follows', async () => {
+  const routed = { providerID: 'anthropic', modelID: 'opus' };
+  composer.model.selectAuto();
+  const choose = vi.fn(() => ({ kind: 'routed', model: routed, alternatives: [] }));
+  box.answer('routing:choose', choose);
+  stream.store.setState({ compactionState: { reason: 'manual', text: '', firstLine: null, phase: 'done' } });
+  for (const text of ['One', 'Two']) {
+    box.script([{ say: 'Done.' }]);
+    await write(text);
+    await vi.waitFor(() => expect(stream.fields.running).toBe(false));
+  }
+  expect(choose).toHaveBeenCalledOnce();
 });
 
 test('where Auto finds no healthy model, the prompt stays and the health can be reset', async () => {

@@ -5,24 +5,27 @@ import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import { boxApi } from '../../foundation/api.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { backgroundRequested } from '../../rules/commands.ts';
-import { failureText, messageOf } from '../../rules/failures.ts';
+import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
 import { OPTIMISTIC_USER_PREFIX } from '../../stream/entry-motion.ts';
 import { buildOptimisticUserMessage } from '../../stream/merge.ts';
 import { allTodosTerminal } from '../../transcript/list/todos.ts';
 import { activeTodosOf } from '../feeds.ts';
 import { SessionActions } from '../session-actions.ts';
+import { hasSuccessor } from '../succession.ts';
 import { AutoRouting, NoHealthyModel } from './auto-route.ts';
 import { BusySends } from './busy-send.ts';
 import { type ChatParts, Drafts } from './drafts.ts';
 import { PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import {
-  arrivalOf,
+  lacksPlanAgent,
+  PLAN_AGENT_UNKNOWN,
   type PromptPlan,
   planPrompt,
   promptText,
   rememberPrompt,
+  traceOf,
   unsupportedMediaText,
 } from './prompt.ts';
 
@@ -42,6 +45,9 @@ interface Prompt {
   /** The agent that plans, in plan mode. */
   agent: string | undefined;
 }
+
+const MAY_HAVE_STARTED =
+  'No answer from your box. The command may have started: look for its job before you run it again.';
 
 export class Sender {
   readonly store = createStore<SendFields>(() => ({
@@ -103,7 +109,9 @@ export class Sender {
 
     const { sent, media } = splitSendableAttachments(submitAttachments);
     const { activeModel, currentModelName } = composer.model;
-    const refusal = unsupportedMediaText(activeModel, currentModelName, media);
+    const refusal = lacksPlanAgent(composer)
+      ? PLAN_AGENT_UNKNOWN
+      : unsupportedMediaText(activeModel, currentModelName, media);
     if (refusal) {
       stream.setSendError(refusal);
       return;
@@ -140,10 +148,14 @@ export class Sender {
   };
 
   private async runBuiltin(name: string, text: string, input: string): Promise<void> {
-    rememberPrompt(this.parts.composer, text);
+    const { composer, transcript } = this.parts;
+    rememberPrompt(composer, text);
+    const wasTyped = input === composer.fields.input;
     const taken = this.drafts.take(input, []);
     const error = await this.actions.run(name);
-    if (error) this.drafts.giveBack(taken, error, () => false);
+    // Above other words it would make them its arguments, which nobody reads.
+    const isWanted = wasTyped && !composer.writing.getState().input && !hasSuccessor(transcript.sessionId);
+    if (error && isWanted) this.drafts.giveBack(taken, error);
   }
 
   /** It runs in a session of its own: this one shows no more of it than its card and its result. */
@@ -169,7 +181,7 @@ export class Sender {
       });
       this.drafts.take(draft, sent);
     } catch (error) {
-      stream.setSendError(failureText(error));
+      stream.setSendError(isUnanswered(error) ? MAY_HAVE_STARTED : failureText(error));
     } finally {
       this.store.setState({ sendBusy: false });
     }
@@ -181,7 +193,7 @@ export class Sender {
     const { text, plan, media, agent } = prompt;
     const now = Date.now();
     const id = plan.kind === 'command' ? OPTIMISTIC_USER_PREFIX + now : mintMessageId();
-    const hasArrived = arrivalOf(this.parts, id, plan);
+    const trace = traceOf(this.parts, id, plan);
     const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
     rememberPrompt(composer, text);
     const taken = this.drafts.take(draft, sent);
@@ -213,11 +225,18 @@ export class Sender {
       endSend(true);
     } catch (error) {
       transcript.setMessages(held => held.filter(message => message !== row));
-      endSend(hasArrived());
-      const isOwn = error instanceof NoHealthyModel;
-      const message = isOwn ? error.message : failureText(error, "Couldn't send the message");
-      if (isOwn) this.store.setState({ healthReset: { message, providerIDs: error.providerIDs } });
-      this.drafts.giveBack(taken, message, hasArrived);
+      endSend(trace(transcript.messages ?? [], stream.fields.inboxItems));
+      if (error instanceof NoHealthyModel) {
+        const { message, providerIDs } = error;
+        this.store.setState({ healthReset: { message, providerIDs } });
+        return this.drafts.giveBack(taken, message);
+      }
+      this.drafts.recover(taken, error, trace, {
+        id,
+        text,
+        delivery: 'steer',
+        attachmentCount: media.length,
+      });
     }
   }
 

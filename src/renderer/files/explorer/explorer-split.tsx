@@ -1,11 +1,67 @@
-import type { ReactNode } from 'react';
+/**
+ * A chat with its explorer beside it. The explorer lies over the chat's right side and slides by a transform, so the
+ * transcript is laid out once for each opening, and not at all when the explorer expands over it.
+ */
+import { type CSSProperties, type ReactNode, useLayoutEffect, useRef } from 'react';
+import {
+  EXPLORER_MIN_PX,
+  isEffectivelyExpanded,
+  setNarrow,
+  shouldAutoExpand,
+  TRANSCRIPT_MIN_PX,
+  useExplorerSession,
+} from '../../foundation/explorer-layout.ts';
+import { classes } from '../../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { late } from '../../foundation/late.tsx';
+import { useElementWidth } from '../../foundation/use-element-width.ts';
+import styles from './explorer-split.module.css';
+import { useSlide } from './use-slide.ts';
+
+const ExplorerPanel = late(() => import('./explorer-panel.tsx').then(code => code.ExplorerPanel));
 
 export interface ExplorerSplitProps {
   sessionId: string;
   cwd: string;
+  /** The chat is the one on screen, and its window is known. */
   active: boolean;
   children: ReactNode;
 }
 
-/** Puts the file explorer beside a chat, once there is one. */
-export const ExplorerSplit = ({ children }: ExplorerSplitProps) => children;
+export function ExplorerSplit({ sessionId, cwd, active, children }: ExplorerSplitProps) {
+  const split = useRef<HTMLDivElement>(null);
+  const splitWidth = useElementWidth(split);
+  useLayoutEffect(() => {
+    if (splitWidth > 0) setNarrow(sessionId, shouldAutoExpand(splitWidth));
+  }, [sessionId, splitWidth]);
+
+  const session = useExplorerSession(sessionId);
+  const { open, ratio } = session.layout;
+  const shown = active && open;
+  const fills = shown && isEffectivelyExpanded(session);
+  const { pane, heldWidth } = useSlide(active, !shown ? 'closed' : fills ? 'expanded' : 'beside');
+  const share = `clamp(${EXPLORER_MIN_PX}px, ${ratio}%, 100% - ${TRANSCRIPT_MIN_PX}px)`;
+
+  return (
+    <div ref={split} className={styles.split} style={{ '--explorer-share': share } as CSSProperties}>
+      <div
+        className={classes(styles.transcript, open && cwd !== '' && !session.narrow && styles.beside)}
+        inert={fills}
+      >
+        {children}
+      </div>
+      {(shown || heldWidth !== undefined) && (
+        <div
+          ref={pane}
+          className={classes(styles.pane, fills && styles.fills)}
+          style={{ width: heldWidth }}
+          data-sliding={heldWidth === undefined ? undefined : ''}
+        >
+          <ErrorBoundary>
+            <ExplorerPanel sessionId={sessionId} cwd={cwd} splitWidth={splitWidth} />
+          </ErrorBoundary>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -3,5 +3,5 @@ import styles from './eyebrow.module.css';
 
 /** The label over a page's cards. */
 export const Eyebrow = ({ children }: { children: ReactNode }) => (
-  <div className={styles.eyebrow}>{children}</div>
+  <h3 className={styles.eyebrow}>{children}</h3>
 );

@@ -61,6 +61,8 @@ export function useFocusTrap(container: HTMLElement | null, active: boolean): vo
     const onFocusIn = ({ target, relatedTarget }: FocusEvent) => {
       const taker = target as HTMLElement;
       if (container.contains(taker) || !document.getElementById('root')?.contains(taker)) return;
+      // Two dialogs would take it from each other without end.
+      if (taker.closest('[aria-modal="true"]')) return;
       opener.current = taker;
       const last = relatedTarget as HTMLElement | null;
       (last && container.contains(last) ? last : (firstFocusable(container) ?? container)).focus();

@@ -194,11 +194,13 @@ interface ToggleProps {
   checked: boolean;
   onChange: (checked: boolean) => void;
   disabled?: boolean;
+  /** Inert like a disabled switch, but it keeps the focus. */
+  ariaDisabled?: boolean;
   ariaLabel?: string;
   id?: string;
 }
 
-export function Toggle({ checked, onChange, disabled, ariaLabel, id }: ToggleProps) {
+export function Toggle({ checked, onChange, disabled, ariaDisabled, ariaLabel, id }: ToggleProps) {
   return (
     <button
       type="button"
@@ -208,7 +210,8 @@ export function Toggle({ checked, onChange, disabled, ariaLabel, id }: TogglePro
       disabled={disabled}
       aria-checked={checked}
       aria-label={ariaLabel}
-      onClick={() => onChange(!checked)}
+      aria-disabled={ariaDisabled || undefined}
+      onClick={() => ariaDisabled || onChange(!checked)}
     />
   );
 }

@@ -82,8 +82,3 @@ export const Tag = ({ icon, title, tone = 'default', size = 'md', plain, numeric
 );
 
 export const Kbd = ({ children }: { children?: ReactNode }) => <kbd className={styles.kbd}>{children}</kbd>;
-
-/** The small heading above a card or a section. */
-export const Eyebrow = ({ children }: { children?: ReactNode }) => (
-  <h3 className={styles.eyebrow}>{children}</h3>
-);

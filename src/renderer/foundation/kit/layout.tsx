@@ -47,14 +47,25 @@ interface ListRowProps {
   secondary?: ReactNode;
   trailing?: ReactNode;
   onClick?: () => void;
+  /** The row only widens a control in it for the pointer: that one takes the keyboard, and the row is no button. */
+  pointerOnly?: boolean;
   title?: string;
   className?: string;
 }
 
-export function ListRow({ leading, name, secondary, trailing, onClick, title, className }: ListRowProps) {
+export function ListRow({
+  leading,
+  name,
+  secondary,
+  trailing,
+  onClick,
+  pointerOnly,
+  title,
+  className,
+}: ListRowProps) {
   const actions = onClick && {
-    role: 'button',
-    tabIndex: 0,
+    'data-clickable': '',
+    ...(!pointerOnly && { role: 'button', tabIndex: 0 }),
     onClick: (event: MouseEvent) => {
       if (isInside(event) && !isInside(event, INNER_CONTROL)) onClick();
     },

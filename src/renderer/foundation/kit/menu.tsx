@@ -5,7 +5,7 @@ import { classes } from './classes.ts';
 import styles from './menu.module.css';
 import { Popover, type PopoverProps } from './popover.tsx';
 
-interface DropdownProps extends Omit<PopoverProps, 'ariaLabel' | 'surfaceClassName' | 'surfaceStyle'> {
+interface DropdownProps extends Omit<PopoverProps, 'surfaceClassName' | 'surfaceStyle'> {
   width?: 'menu' | 'wide' | 'narrow';
   /** An icon and an input, say; it stays in place above the rows, as the header does. */
   search?: ReactNode;
@@ -13,7 +13,8 @@ interface DropdownProps extends Omit<PopoverProps, 'ariaLabel' | 'surfaceClassNa
   footer?: ReactNode;
 }
 
-export const Dropdown = ({
+/** A list box holds nothing but its options: with a search field or a footer it is one piece of a dialog. */
+export function Dropdown({
   width = 'menu',
   role = 'menu',
   search,
@@ -21,14 +22,23 @@ export const Dropdown = ({
   footer,
   children,
   ...popover
-}: DropdownProps) => (
-  <Popover {...popover} role={role} surfaceClassName={classes(styles.dropdown, styles[width])}>
-    {search && <div className={styles.search}>{search}</div>}
-    {header && <div className={styles.header}>{header}</div>}
-    <div className={styles.body}>{children}</div>
-    {footer && <div className={styles.footer}>{footer}</div>}
-  </Popover>
-);
+}: DropdownProps) {
+  const isFramed = role === 'listbox' && Boolean(search || footer);
+  return (
+    <Popover
+      {...popover}
+      role={isFramed ? 'dialog' : role}
+      surfaceClassName={classes(styles.dropdown, styles[width])}
+    >
+      {search && <div className={styles.search}>{search}</div>}
+      <div className={styles.list} {...(isFramed && { role, 'aria-label': popover.ariaLabel })}>
+        {header && <div className={styles.header}>{header}</div>}
+        <div className={styles.body}>{children}</div>
+      </div>
+      {footer && <div className={styles.footer}>{footer}</div>}
+    </Popover>
+  );
+}
 
 const ROWS = '[role="menuitem"], [role="option"]';
 
@@ -68,6 +78,8 @@ export const MenuHeading = ({ children }: { children?: ReactNode }) => (
 
 interface MenuItemProps {
   variant?: 'normal' | 'danger' | 'active';
+  /** "button" where it stands in no menu. */
+  role?: 'menuitem' | 'button';
   icon?: ReactNode;
   trailing?: ReactNode;
   onSelect?: () => void;
@@ -77,6 +89,7 @@ interface MenuItemProps {
 
 export const MenuItem = ({
   variant = 'normal',
+  role = 'menuitem',
   icon,
   trailing,
   onSelect,
@@ -85,7 +98,7 @@ export const MenuItem = ({
 }: MenuItemProps) => (
   <button
     type="button"
-    role="menuitem"
+    role={role}
     className={classes(styles.item, styles[variant])}
     tabIndex={tabIndex}
     onClick={onSelect}

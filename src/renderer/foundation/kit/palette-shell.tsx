@@ -116,6 +116,8 @@ export function PaletteShell({
 }
 
 interface PaletteRowProps {
+  /** It stands in a list box. */
+  isOption?: boolean;
   selected: boolean;
   /** The pointer has moved onto the row; a row that scrolls under a resting pointer doesn't count. */
   onPoint?: () => void;
@@ -124,13 +126,14 @@ interface PaletteRowProps {
   children?: ReactNode;
 }
 
-export const PaletteRow = ({ selected, onPoint, onPick, hook, children }: PaletteRowProps) => (
+export const PaletteRow = ({ isOption, selected, onPoint, onPick, hook, children }: PaletteRowProps) => (
   <button
     type="button"
     ref={useSelectedIntoView<HTMLButtonElement>(selected)}
     className={classes(hook, styles.row, selected && styles.selected)}
     onPointerMove={selected ? undefined : onPoint}
     onClick={onPick}
+    {...(isOption && { role: 'option', 'aria-selected': selected })}
   >
     {children}
   </button>

@@ -40,6 +40,8 @@ export interface PopoverProps {
   anchorRef: ElementRef;
   placement?: Placement;
   align?: Align;
+  /** From the anchor, in pixels. */
+  gap?: number;
   role?: string;
   ariaLabel?: string;
   id?: string;
@@ -68,6 +70,7 @@ function Surface({
   anchorRef,
   placement = 'below',
   align = 'end',
+  gap,
   role = 'dialog',
   ariaLabel,
   id,
@@ -88,7 +91,8 @@ function Surface({
     if (!anchor?.isConnected || !surface) return;
     const { offsetWidth: width, offsetHeight: height } = surface;
     const viewport = { width: window.innerWidth, height: window.innerHeight };
-    const next = placeFloating(anchor.getBoundingClientRect(), { width, height }, viewport, placement, align);
+    const around = anchor.getBoundingClientRect();
+    const next = placeFloating(around, { width, height }, viewport, placement, align, gap);
     setPlaced(last =>
       last?.top === next.top && last.left === next.left && last.side === next.side
         ? last
@@ -188,7 +192,7 @@ function Surface({
         position: 'fixed',
         top: placed?.top,
         left: placed?.left,
-        zIndex: placed?.inDialog ? 'var(--level-dialog-popover)' : 'var(--level-popover)',
+        zIndex: `var(--level-${role === 'tooltip' ? role : placed?.inDialog ? 'dialog-popover' : 'popover'})`,
       }}
       data-side={placed?.side}
       onKeyDown={onSurfaceKey}

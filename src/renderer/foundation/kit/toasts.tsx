@@ -1,4 +1,5 @@
 /** Short notices, and the corner of the window that they stand in. */
+
 import { X } from 'lucide-react';
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
 import { useEffect, useEffectEvent } from 'react';
@@ -6,6 +7,8 @@ import { createPortal } from 'react-dom';
 import type { AppToast } from '../store/state.ts';
 import { BANNER_BTN, IconButton } from './buttons.tsx';
 import { classes } from './classes.ts';
+import { styleForWords } from './endless-words.ts';
+import { ErrorBoundary } from './error-boundary.tsx';
 import { MOTION_BASE, MOTION_EASE } from './motion.ts';
 import styles from './toasts.module.css';
 
@@ -45,7 +48,9 @@ export function Toast({ toast, onDismiss }: ToastProps) {
       transition={{ duration: MOTION_BASE, ease: MOTION_EASE }}
     >
       <div className={styles.content}>
-        <div className={styles.message}>{toast.message}</div>
+        <div className={styles.message} style={styleForWords(toast.message)}>
+          <ErrorBoundary data={[toast.message]}>{toast.message}</ErrorBoundary>
+        </div>
         {!!toast.actions?.length && (
           <div className={styles.actions}>
             {toast.actions.slice(0, MAX_TOAST_ACTIONS).map(({ label, onClick, disabled }, index) => (

@@ -1,4 +1,5 @@
 /** Cuts markdown into pieces that read alone as they read together, and finds what would take for ever to read. */
+import { fromMarkdown } from 'mdast-util-from-markdown';
 
 const ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?: {1,4}(?=\S)|\s|$)/;
 /** Info after backticks can't have any itself: that would be code within a line. */
@@ -26,7 +27,8 @@ export function splitBlocks(text: string): string[] {
     const isInItem = itemIndent > 0 && indent >= itemIndent;
     if (fence && (isInItem || !fence.isInItem)) {
       const mark = FENCE.exec(line)?.[1];
-      if (mark?.startsWith(fence.mark) && line.endsWith(mark)) fence = null;
+      const depth = indent - (fence.isInItem ? itemIndent : 0);
+      if (depth < 4 && mark?.startsWith(fence.mark) && line.trim() === mark) fence = null;
     } else {
       const item = isInItem ? null : ITEM.exec(line)?.[0];
       if (!isInItem && isAfterBlank && indent < 4 && !(item && itemIndent)) {
@@ -43,7 +45,7 @@ export function splitBlocks(text: string): string[] {
 }
 
 /** Whether a piece may say something about another: the target of a link, a footnote, HTML with blank lines. */
-export const isInterwoven = (text: string): boolean =>
+const isInterwoven = (text: string): boolean =>
   /^ {0,3}(?:\[[^\]\n]+\]:|<(?:pre|script|style|textarea|[!?]))/im.test(text);
 
 /** The parser holds every mark of emphasis or of a link against all others of its paragraph. */
@@ -63,3 +65,18 @@ export const isTangled = (text: string): boolean =>
         (paragraph.match(MARKS)?.length ?? 0) > MAX_MARKS ||
         paragraph.split('\n').some(line => INDENT.exec(line)![0].trimEnd().length > MAX_INDENT),
     );
+
+/** Parses the text whole, and tells whether its pieces say the same: each has to begin where a block does. */
+export function readsAlikeInPieces(text: string): boolean {
+  if (isInterwoven(text) || isTangled(text)) return false;
+  const starts = new Set(
+    fromMarkdown(text).children.map(({ position }) => position!.start.offset! - position!.start.column + 1),
+  );
+  let cut = 0;
+  return splitBlocks(text)
+    .slice(0, -1)
+    .every(piece => {
+      cut += piece.length;
+      return starts.has(cut);
+    });
+}

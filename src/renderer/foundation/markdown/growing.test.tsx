@@ -25,6 +25,8 @@ test.each([
     'notes and their targets',
     'See [the notes][n] and the end.[^1]\n\nBetween.\n\n[n]: https://a.dev\n[^1]: Here.',
   ],
+  ['a fence within code', '```md\n- Run:\n\n    ```\n    npm test\n\n    ```\n\n# still code\n```\n\nDone.'],
+  ['lines that only look like a fence', '<div>\n```\n</div>\n\n```\na\n\nb\n```\n\nDone.'],
   ['a long paragraph', `It begins. ${'It goes on and on. '.repeat(100)}\n\nAnd ends.`],
 ])('%s read the same when they have grown', (_, text) => {
   const view = render(<MarkdownBody text={text.slice(0, 5)} />);
@@ -32,6 +34,12 @@ test.each([
     view.rerender(<MarkdownBody text={text.slice(0, end)} />);
   act(() => void vi.runAllTimers());
   expect(htmlOf(view)).toBe(htmlOf(render(<MarkdownBody text={text} />)));
+});
+
+test('a fence that stands far in closes no code, also while the text grows', () => {
+  const view = render(<MarkdownBody text="```" />);
+  view.rerender(<MarkdownBody text={'```\n    ```\n\n# still code'} />);
+  expect(view.container.querySelector('h1')).toBeNull();
 });
 
 test('what stands above the growing end is left alone', () => {
@@ -45,6 +53,7 @@ test('what stands above the growing end is left alone', () => {
   view.rerender(<MarkdownBody text={'`one`\n\n`two`\n\nand'} elements={elements} />);
   drawn.length = 0;
   view.rerender(<MarkdownBody text={'`one`\n\n`two`\n\nand `three`'} elements={elements} />);
+  act(() => void vi.runAllTimers());
   expect(drawn).toEqual(['three']);
 });
 

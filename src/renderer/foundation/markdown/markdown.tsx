@@ -2,10 +2,12 @@
  * Markdown as boxes and agents write it; HTML in it stays text. Folders that know more of what is written, such as
  * which words are files, bring their own views and transforms.
  */
-import { type ComponentType, memo, type ReactNode, useEffect, useState } from 'react';
+
+import { type ComponentType, memo, type ReactNode, useEffect, useMemo, useState } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { isInterwoven, isTangled, splitBlocks } from './blocks.ts';
+import { styleForWords } from '../kit/endless-words.ts';
+import { isTangled, readsAlikeInPieces, splitBlocks } from './blocks.ts';
 import { CodeBlock, type CodeBlockProps } from './code-block.tsx';
 import { ExternalLink } from './external-link.tsx';
 import styles from './markdown.module.css';
@@ -115,12 +117,19 @@ function useIsFinished(text: string): boolean {
 export const MarkdownBody = memo(function MarkdownBody({ text, ...parsing }: PieceProps) {
   const [first] = useState(text);
   const isFinished = useIsFinished(text);
-  if (text.length > MARKDOWN_MAX_CHARS) return <PlainText>{text}</PlainText>;
-  const isWhole = text === first || (isFinished && isInterwoven(text));
+  const isTooLong = text.length > MARKDOWN_MAX_CHARS;
+  // Pieces that are right stay: drawing them anew would take away what the reader has selected.
+  const isMiscut = useMemo(
+    () => isFinished && text !== first && !isTooLong && !readsAlikeInPieces(text),
+    [isFinished, text, first, isTooLong],
+  );
+  if (isTooLong) return <PlainText>{text}</PlainText>;
+  // What is done to the drawn tree, such as numbering equal headings, has to see all of it.
+  const isWhole = text === first || isMiscut || parsing.viewPlugins !== undefined;
   return (
-    <div className={styles.markdown}>
+    <div className={styles.markdown} style={styleForWords(text)}>
       {(isWhole ? [text] : splitBlocks(text)).map((piece, index) => (
-        <Piece key={index} text={piece} {...parsing} />
+        <Piece key={isMiscut ? 'whole' : index} text={piece} {...parsing} />
       ))}
     </div>
   );

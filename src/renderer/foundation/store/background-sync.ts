@@ -32,9 +32,9 @@ async function listFrom<T>(ask: () => Promise<T[]> | undefined): Promise<T[]> {
 }
 
 export const createBackgroundSync: Slice<
-  'replayChatAttention' | 'backfillLastMessageTimes' | 'runBackgroundSync'
+  'replayChatAttention' | 'markWaitingSessions' | 'backfillLastMessageTimes' | 'runBackgroundSync'
 > = (set, get) => {
-  async function replaySession(sessionId: string): Promise<void> {
+  async function replaySession(sessionId: string, mayReject: boolean): Promise<void> {
     const api = installedApi();
     const asked = await Promise.all([
       listFrom(() => api.opencodeQuestions?.(sessionId)),
@@ -45,24 +45,29 @@ export const createBackgroundSync: Slice<
     if (questions.length === 0 && permissions.length === 0) return;
     const messages = await api.opencodeMessages?.(sessionId, { limit: 20 });
     if (!messages) return;
-    if (isAssistantTurnInProgress(messages)) {
+    // A prompt that steers the agent may stand last, behind the message that asks.
+    if (isAssistantTurnInProgress(messages) || get().liveRunning[sessionId]) {
       get().setChatAttention(sessionId, questions.length > 0 ? 'question' : 'permission');
       return;
     }
+    if (!mayReject) return;
     // The turn that asked is over, so nobody waits for the answer any more.
     for (const { requestId } of questions) {
       if (requestId) api.opencodeQuestionReject?.(requestId, sessionId).catch(() => {});
     }
   }
 
+  async function replay(sessionIds: Iterable<string>, { mayReject }: { mayReject: boolean }): Promise<void> {
+    const api = installedApi();
+    if (!api.opencodeQuestions && !api.opencodePermissions) return;
+    await runWithConcurrency(sessionIds, OPENCODE_FANOUT_CONCURRENCY, sessionId =>
+      replaySession(sessionId, mayReject).catch(() => {}),
+    );
+  }
+
   return {
-    async replayChatAttention(sessions = sessionOwners(get().projects).keys()) {
-      const api = installedApi();
-      if (!api.opencodeQuestions && !api.opencodePermissions) return;
-      await runWithConcurrency(sessions, OPENCODE_FANOUT_CONCURRENCY, sessionId =>
-        replaySession(sessionId).catch(() => {}),
-      );
-    },
+    replayChatAttention: () => replay(sessionOwners(get().projects).keys(), { mayReject: true }),
+    markWaitingSessions: sessionIds => replay(sessionIds, { mayReject: false }),
 
     async backfillLastMessageTimes() {
       if (!installedApi().opencodeListSessions) return;

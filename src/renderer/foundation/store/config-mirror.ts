@@ -36,5 +36,7 @@ export const mirrorOf = (config: AppConfig): ConfigMirror => ({
   modelRouting: config.modelRouting ? { ...config.modelRouting } : null,
   shareAnalytics: config.shareAnalytics ?? true,
   theme: THEMES.includes(config.theme) ? (config.theme as ThemePreference) : 'system',
+  opencodePort: numberOr(config.opencodePort, 14_096),
+  forgeRulesEnabled: config.forgeRulesEnabled === true,
   pinnedWindows: listOf(config.pinnedWindows),
 });

@@ -1,6 +1,6 @@
 import { mergeJobList, patchJobFromEvent } from '../../rules/job-merge.ts';
 import { keepSame } from '../../rules/keep-same.ts';
-import { listOf } from '../../rules/values.ts';
+import { isObj, listOf } from '../../rules/values.ts';
 import { pageNow } from './selectors.ts';
 import type { Slice } from './slice.ts';
 
@@ -46,5 +46,8 @@ export const createServices: Slice<
     set(({ sessionSeats }) => ({ sessionSeats: { ...sessionSeats, [sessionId]: seat } })),
 
   setUsageStopped: ({ records, lastLooked }) =>
-    set({ usageStopped: listOf(records), lastLookedStopped: lastLooked ?? null }),
+    set({
+      usageStopped: listOf(records).filter(record => isObj(record)),
+      lastLookedStopped: lastLooked ?? null,
+    }),
 });

@@ -39,8 +39,8 @@ export const lastConfigReceived = (): AppConfig | null => lastRawConfig;
 export const restoredConfig = (): AppConfig | null => restored;
 
 export function noteReceived({ config, projects }: SyncPayload['changed']): void {
-  if (config) lastRawConfig = config;
-  if (projects) lastRawProjects = projects;
+  if (isObj(config)) lastRawConfig = config;
+  if (Array.isArray(projects)) lastRawProjects = projects;
 }
 
 /** Saves once a burst of payloads is over, with the cursor that the store holds by then. */
@@ -76,10 +76,15 @@ export function readSnapshot(currentBoxId: string): SyncPayload | null {
   return null;
 }
 
-export function forgetSnapshot(): void {
+export function removeSavedSnapshot(): void {
   clearTimeout(persistTimer);
+  writeText(SNAPSHOT_KEY, null);
+}
+
+/** With the box that it came from. */
+export function forgetSnapshot(): void {
+  removeSavedSnapshot();
   lastRawConfig = null;
   lastRawProjects = [];
   snapshotBoxId = '';
-  writeText(SNAPSHOT_KEY, null);
 }

@@ -140,6 +140,8 @@ export interface ConfigMirror {
   cto: Loose | null;
   modelRouting: Loose | null;
   shareAnalytics: boolean;
+  opencodePort: number;
+  forgeRulesEnabled: boolean;
   theme: ThemePreference;
   /** Pin ids, in the order they were pinned. */
   pinnedWindows: string[];
@@ -219,6 +221,8 @@ export interface StoreFields extends ConfigMirror {
 
 export interface StoreActions {
   refresh(): Promise<void>;
+  /** Drops what is held and saved of the box's projects, so that the next refresh reads everything. */
+  forgetSync(): void;
   applySyncPayload(payload: SyncPayload): void;
   applyConfig(config: AppConfig): void;
   applyPairing(pairing: { serverUrl: string; boxId: string; boxToken: string }): void;
@@ -257,7 +261,9 @@ export interface StoreActions {
   fillWindowStatus(rollups: Record<string, WindowStatusRollup>): void;
   reconcileRunningSet(sessionIds: string[]): void;
   /** Asks the box which sessions wait for an answer: these, or all. */
-  replayChatAttention(sessionIds?: Iterable<string>): Promise<void>;
+  replayChatAttention(): Promise<void>;
+  /** Marks those of these sessions that wait for an answer. It changes nothing on the box. */
+  markWaitingSessions(sessionIds: Iterable<string>): Promise<void>;
   backfillLastMessageTimes(): Promise<void>;
   runBackgroundSync(): Promise<void>;
 

@@ -154,11 +154,9 @@ export function runningSet(state: StatusFields, sessionIds: string[], now: numbe
  * terminals that the list no longer names lose their record.
  */
 export function statusBatch(state: StatusFields, batch: WindowStatusEntry[]): StatusPatch {
-  const next: StatusMap = {};
-  const put = (project: string, index: number, record: WindowStatus) => {
-    next[project] ??= {};
-    next[project][index] = record;
-  };
+  const next = new Map<string, Map<number, WindowStatus>>();
+  const put = (project: string, index: number, record: WindowStatus) =>
+    next.set(project, (next.get(project) ?? new Map()).set(index, record));
   for (const { tmuxSession, windows } of state.projects) {
     for (const { index, opencodeSessionId } of windows) {
       const old = state.status[tmuxSession]?.[index];
@@ -166,7 +164,7 @@ export function statusBatch(state: StatusFields, batch: WindowStatusEntry[]): St
     }
   }
   for (const { session, windowIndex, running, subagents } of batch) {
-    if (next[session]?.[windowIndex]) continue;
+    if (next.get(session)?.has(windowIndex)) continue;
     const old = state.status[session]?.[windowIndex];
     const ended = old?.running === true && !running && !isShown(state, session, windowIndex);
     const record = { ...IDLE, running, subagents, attention: old?.attention === true || ended };
@@ -176,15 +174,18 @@ export function statusBatch(state: StatusFields, batch: WindowStatusEntry[]): St
 }
 
 /** The held maps where the new ones hold the very same records. */
-function keepMaps(held: StatusMap, next: StatusMap): StatusMap {
+function keepMaps(held: StatusMap, byProject: Map<string, Map<number, WindowStatus>>): StatusMap {
   const sameEntries = <T>(a: Record<string, T> | undefined, b: Record<string, T>): boolean =>
     a !== undefined &&
     Object.keys(a).length === Object.keys(b).length &&
     Object.keys(b).every(key => a[key] === b[key]);
-  for (const [project, records] of Object.entries(next)) {
-    const old = held[project];
-    if (old && sameEntries(old, records)) next[project] = old;
-  }
+  // Never by assignment: a project may be called "__proto__".
+  const next: StatusMap = Object.fromEntries(
+    [...byProject].map(([project, byIndex]) => {
+      const [old, records] = [held[project], Object.fromEntries(byIndex)];
+      return [project, old && sameEntries(old, records) ? old : records];
+    }),
+  );
   return sameEntries(held, next) ? held : next;
 }
 

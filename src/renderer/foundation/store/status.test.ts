@@ -138,6 +138,12 @@ test('a status batch tells of terminals, and leaves chats to their live frames',
   expect(['away', 'terminal'].map(told)).toEqual(['running', 'nothing']);
 });
 
+test.each(['__proto__', 'constructor'])('a project may be called %s', name => {
+  store().applyStatusBatch([{ session: name, windowIndex: 7, running: true, subagents: 0 }]);
+  expect([Reflect.get({}, 7), Reflect.get(Object, 7)]).toEqual([undefined, undefined]);
+  expect(Object.entries(store().status)).toMatchObject([[name, { 7: { running: true } }]]);
+});
+
 test('a new running set clears questions and permissions, and nothing else', () => {
   store().setChatAttention('seen', 'question');
   store().setChatAttention('away', 'blocked');

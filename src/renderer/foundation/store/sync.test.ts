@@ -63,6 +63,33 @@ test.each([
   expect([projects[0]?.tmuxSession, `${syncGen}${syncSeq}`]).toEqual([held, held]);
 });
 
+test('a payload that bears the held number is not applied again', () => {
+  store().applySyncPayload(payload(5, { projects: [project('app 0')] }));
+  store().applyProjects([project('app 0'), project('new 0')]);
+  store().applySyncPayload(payload(5, { projects: [project('app 0')] }));
+  expect(store().projects).toHaveLength(2);
+});
+
+test('of a malformed project list, what makes sense stays', () => {
+  const app = project('app 0');
+  const odd = [
+    null,
+    { ...app, windows: [null, ...app.windows, ...app.windows, { index: 1, name: {} }], tree: [null] },
+    { tmuxSession: 'bare', tree: [{ key: 'k', kind: 'virtual', title: null, children: 7 }] },
+    { windows: [] },
+  ];
+  store().applySyncPayload(payload(1, { projects: odd as never }));
+  store().applySyncPayload(payload(2, { projects: {} as never }));
+  expect(store().projects).toMatchObject([
+    {
+      tmuxSession: 'app',
+      windows: [app.windows[0], { index: 1, name: '', opencodeSessionId: null }],
+      tree: [],
+    },
+    { tmuxSession: 'bare', windows: [], tree: [{ title: '', children: [] }] },
+  ]);
+});
+
 test('a part that a payload lacks stays as it is', () => {
   store().applySyncPayload(
     payload(1, { projects: [project('app 0')], config: { cacheTtl: '1h' }, stale: true }),

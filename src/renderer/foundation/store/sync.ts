@@ -1,15 +1,23 @@
 import type { AppConfig } from '../../../shared/config.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { keepSame, keepSameByKey } from '../../rules/keep-same.ts';
+import { isFiniteNum, isObj } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
 import { readSavedActiveSession } from '../preferences.ts';
 import { applyTheme } from '../theme/theme.ts';
 import { mirrorOf } from './config-mirror.ts';
 import { withoutBox } from './initial.ts';
+import { readProjects } from './read-projects.ts';
 import { defaultWindow } from './selectors.ts';
 import type { Slice } from './slice.ts';
-import { forgetSnapshot, noteReceived, restoredConfig, schedulePersist } from './snapshot.ts';
+import {
+  forgetSnapshot,
+  noteReceived,
+  removeSavedSnapshot,
+  restoredConfig,
+  schedulePersist,
+} from './snapshot.ts';
 import type { SessionDraft, StoreFields } from './state.ts';
 import { followSessions, withLiveRuns } from './status-rules.ts';
 
@@ -62,7 +70,13 @@ function draftsAfterFirstProject({ drafts, activeDraftId }: StoreFields): Partia
 }
 
 export const createSync: Slice<
-  'refresh' | 'applySyncPayload' | 'applyConfig' | 'applyPairing' | 'clearPairing' | 'applyProjects'
+  | 'refresh'
+  | 'forgetSync'
+  | 'applySyncPayload'
+  | 'applyConfig'
+  | 'applyPairing'
+  | 'clearPairing'
+  | 'applyProjects'
 > = (set, get) => {
   /** Goes up when the box changes: what the one before still answers no longer counts. */
   let pairing = 0;
@@ -97,11 +111,18 @@ export const createSync: Slice<
       }
     },
 
+    forgetSync() {
+      removeSavedSnapshot();
+      set({ syncGen: null, syncSeq: null, projects: [], status: {}, loaded: false });
+    },
+
     applySyncPayload({ gen, seq, changed }) {
+      // Such a cursor would bar every payload after it.
+      if (typeof gen !== 'string' || !isFiniteNum(seq)) throw new Error("The box's answer makes no sense.");
       const { syncGen, syncSeq } = get();
       if (gen === syncGen && (syncSeq === null || seq <= syncSeq)) return;
       noteReceived(changed);
-      if (changed.config) {
+      if (isObj(changed.config)) {
         get().applyConfig(mergeLocalPairing(changed.config));
         lacksCredentials = changed.config === restoredConfig();
       }
@@ -129,8 +150,10 @@ export const createSync: Slice<
       set(({ theme }) => withoutBox(theme));
     },
 
-    applyProjects: projects =>
+    applyProjects: list =>
       set(state => {
+        if (!Array.isArray(list)) return state;
+        const projects = readProjects(list);
         const placed = placeProjects(state, projects);
         return {
           ...(state.projects.length === 0 && projects.length > 0 && draftsAfterFirstProject(state)),

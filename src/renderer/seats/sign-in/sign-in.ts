@@ -1,4 +1,5 @@
 /** Signing in to model providers with a code that is typed in elsewhere. */
+import { formatElapsedClock } from '../../rules/format.ts';
 
 /** The code inside a provider's instructions: "Enter code: ABCD-1234". */
 export const parseDeviceCode = (instructions: string | null | undefined): string | null =>
@@ -31,3 +32,10 @@ export const slugifyProviderId = (name: unknown): string =>
     : '';
 
 export const isKeyOnlyAuthProvider = (providerId: string): boolean => providerId === 'kimi-for-coding';
+
+export const UNREACHABLE_TEXT = "Couldn't reach the server. Try again.";
+
+export function formatRemaining(startedAt: number, now: number, limitMs: number): string {
+  const rest = limitMs - (now - startedAt);
+  return `${formatElapsedClock(Number.isFinite(rest) ? Math.ceil(rest / 1000) : 0)} remaining`;
+}

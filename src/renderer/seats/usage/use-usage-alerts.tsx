@@ -9,7 +9,7 @@ import type { ToastAction } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { onLineBack, type Stops, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isUnknownChannelError, messageOf } from '../../rules/failures.ts';
-import { formatResetAt, formatWindowReset } from '../usage-windows.ts';
+import { formatResetAt, formatWindowReset } from '../reset-words.ts';
 import { createAlertQueue } from './alert-queue.ts';
 import styles from './usage-alerts.module.css';
 
@@ -19,8 +19,7 @@ const toastId = (alertId: string): string => `usage-alert-${alertId}`;
 
 interface AlertContext {
   activeSessionId: string | null;
-  /** Missing while there is no such dialog. */
-  openResumeModal: (() => void) | undefined;
+  openResumeModal: () => void;
 }
 
 /** A toast's message with a small icon before it. */
@@ -52,7 +51,9 @@ async function remindAtReset(alert: UsageAlert, sessionID: string): Promise<void
 function showAlert(alert: UsageAlert, { activeSessionId, openResumeModal }: AlertContext): void {
   const reset = formatWindowReset(alert.resetsAt, nowMs());
   const toast = { id: toastId(alert.id), message: `${alert.text}${reset ? ` — ${reset}` : ''}.` };
-  const { pushAppToast } = useStore.getState();
+  const { pushAppToast, dismissAppToast } = useStore.getState();
+  // A watcher before this one may have left it standing.
+  dismissAppToast(toast.id);
   if (alert.level === 'warn') {
     pushAppToast(toast);
     return;
@@ -64,7 +65,7 @@ function showAlert(alert: UsageAlert, { activeSessionId, openResumeModal }: Aler
       onClick: () => void remindAtReset(alert, activeSessionId),
     });
   }
-  if (activeSessionId && alert.canKeepGoing && openResumeModal) {
+  if (activeSessionId && alert.canKeepGoing) {
     actions.push({ label: 'Keep going at reset', onClick: openResumeModal });
   }
   pushAppToast({ ...toast, tone: 'error', ttl: null, actions });

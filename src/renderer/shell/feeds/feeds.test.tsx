@@ -217,6 +217,28 @@ describe('the running set', () => {
     expect(Object.keys(store().liveRunning)).toEqual(['waiting']);
   });
 
+  test.each([
+    ['runs', [{ sessionId: 'asks' }], 'question'],
+    ['is not known to run', [], null],
+  ])('rejects no question of a session that %s, whatever stands last in it', async (_, sessions, mark) => {
+    let isAsking = false;
+    const opencodeQuestionReject = vi.fn(async () => {});
+    const { emit } = install({
+      syncSnapshot: async () => snapshot([project('app', 'asks')]),
+      opencodeQuestions: async sessionID =>
+        isAsking ? [{ id: 'q', requestId: 'q', sessionID, questions: [] }] : [],
+      opencodeMessages: async sessionID => [{ info: { id: 'steering', sessionID, role: 'user' }, parts: [] }],
+      opencodeQuestionReject,
+    });
+    mount();
+    await wait();
+    isAsking = true;
+    store().setChatAttention('asks', 'question');
+    await act(async () => emit('onRunningSet', { sessions }));
+    expect(opencodeQuestionReject).not.toHaveBeenCalled();
+    expect(store().status.app?.[0]?.attentionKind).toBe(mark);
+  });
+
   test('brings what the box says of each session up to date, but no older than a live frame', async () => {
     let answer = (_: Record<string, WindowStatusRollup>) => {};
     const { emit } = install({

@@ -3,7 +3,6 @@
 import { useEffectEvent, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { ModelRef } from '../../../shared/config.ts';
-import { BUILT } from '../../foundation/built.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { setSessionChoice } from '../../models/session-choice.ts';
@@ -41,10 +40,7 @@ export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
   useStatusFeed();
   useJobsFeed();
   useAccountsFeed();
-  useUsageAlerts({
-    activeSessionId,
-    openResumeModal: BUILT.usageResume ? openResumeModal : undefined,
-  });
+  useUsageAlerts({ activeSessionId, openResumeModal });
   useMediaFeed();
   useModelsFeed();
   usePairLinksFeed();

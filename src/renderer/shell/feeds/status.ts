@@ -33,7 +33,7 @@ async function readWindowStatus(): Promise<void> {
 function applyRunningSet({ sessions }: RunningSet): void {
   const { projects, status: before, clearBlockingAttention, reconcileRunningSet } = useStore.getState();
   clearBlockingAttention();
-  const { status, replayChatAttention } = useStore.getState();
+  const { status, markWaitingSessions } = useStore.getState();
   const owners = sessionOwners(projects);
   const waited = [...owners]
     .filter(
@@ -42,7 +42,7 @@ function applyRunningSet({ sessions }: RunningSet): void {
     .map(([sessionId]) => sessionId);
   const running = sessions.map(({ sessionId }) => sessionId).filter(isNonEmptyText);
   reconcileRunningSet(running);
-  void replayChatAttention(new Set([...waited, ...running.filter(sessionId => owners.has(sessionId))]));
+  void markWaitingSessions(new Set([...waited, ...running.filter(sessionId => owners.has(sessionId))]));
 }
 
 export function useStatusFeed(): void {

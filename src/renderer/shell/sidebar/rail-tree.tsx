@@ -1,5 +1,13 @@
 /** The scrolling tree of projects and sessions. */
-import { type CSSProperties, Fragment, type ReactNode, useMemo } from 'react';
+import {
+  type CSSProperties,
+  Fragment,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { MOD_KEY } from '../../foundation/platform.ts';
@@ -49,11 +57,13 @@ export function RailTree({
 }: RailTreeProps) {
   const { projects, pinnedRows, pinnedIds, groups, collapsed, focusedKey } = rail;
   const { containerProps, glide } = useRailGlide();
-  const keyProps = useRailKeys({ container: containerProps.ref, rail, actions, isRenaming });
+  const tree = useRef<HTMLDivElement>(null);
+  const keyProps = useRailKeys({ container: tree, rail, actions, isRenaming });
   const loaded = useStore(state => state.loaded);
   const activeProjectName = useStore(state => state.activeProjectName);
   const activePinId = useActivePinId();
   const stopped = useStoppedConversations();
+  useActiveRowInView(tree, activePinId);
 
   const windowRow = (project: Project, window: ProjectWindow, navKey: string) => {
     const place = { project: project.tmuxSession, windowIndex: window.index };
@@ -108,64 +118,70 @@ export function RailTree({
   };
 
   return (
-    <div
-      role="tree"
-      aria-label="Sessions"
-      className={styles.rail}
-      data-density="comfortable"
-      tabIndex={-1}
-      {...containerProps}
-      {...keyProps}
-    >
+    <div className={styles.rail} data-density="comfortable" {...containerProps}>
       {glide}
       {children}
       <RailCreateRow label="New workspace" shortcut={`${MOD_KEY}N`} onClick={onNewProject} />
-      <Drafts project={null} />
-      {loaded && projects.length === 0 && (
-        <p className={styles.empty}>No projects yet. Click + or press {MOD_KEY}N.</p>
-      )}
+      <div ref={tree} role="tree" aria-label="Sessions" className={styles.tree} tabIndex={-1} {...keyProps}>
+        <Drafts project={null} />
+        {loaded && projects.length === 0 && (
+          <p className={styles.empty}>No projects yet. Click + or press {MOD_KEY}N.</p>
+        )}
 
-      {pinnedRows.length > 0 && <h3 className={styles.heading}>Pinned</h3>}
-      {pinnedRows.map(({ project, window, pinId }) => windowRow(project, window, `pin:${pinId}`))}
+        {pinnedRows.length > 0 && <div className={styles.heading}>Pinned</div>}
+        {pinnedRows.map(({ project, window, pinId }) => windowRow(project, window, `pin:${pinId}`))}
 
-      {projects.map(project => {
-        const name = project.tmuxSession;
-        const isCollapsed = collapsed.has(name);
-        const own = (!isCollapsed && groups.get(name)) || [];
-        const rows = own.reduce(
-          (sum, { root, kids }) => sum + (root ? 1 : 0) + kids.length,
-          isCollapsed ? 0 : 1,
-        );
-        return (
-          <div key={name} className={styles.project} style={{ '--rows': rows } as CSSProperties}>
-            <GroupHeader
-              project={project}
-              isCollapsed={isCollapsed}
-              isProjectActive={name === activeProjectName}
-              focused={focusedKey === `group:${name}`}
-              renaming={renamingOf({ project: name })}
-              actions={actions}
-            />
-            {own.map(({ key, root, kids }) => (
-              <Fragment key={key}>
-                {root && nodeRow(project, root, false)}
-                {kids.map((kid, index) => nodeRow(project, kid, true, index === kids.length - 1))}
-              </Fragment>
-            ))}
-            {!isCollapsed && (
-              <Drafts project={name}>
-                <RailCreateRow
-                  label="New session"
-                  shortcut={`${MOD_KEY}T`}
-                  onClick={() => onNewSessionInProject(name)}
-                />
-              </Drafts>
-            )}
-          </div>
-        );
-      })}
+        {projects.map(project => {
+          const name = project.tmuxSession;
+          const isCollapsed = collapsed.has(name);
+          const own = (!isCollapsed && groups.get(name)) || [];
+          const rows = own.reduce(
+            (sum, { root, kids }) => sum + (root ? 1 : 0) + kids.length,
+            isCollapsed ? 0 : 1,
+          );
+          return (
+            <div key={name} className={styles.project} style={{ '--rows': rows } as CSSProperties}>
+              <GroupHeader
+                project={project}
+                isCollapsed={isCollapsed}
+                isProjectActive={name === activeProjectName}
+                focused={focusedKey === `group:${name}`}
+                renaming={renamingOf({ project: name })}
+                actions={actions}
+              />
+              {own.map(({ key, root, kids }) => (
+                <Fragment key={key}>
+                  {root && nodeRow(project, root, false)}
+                  {kids.map((kid, index) => nodeRow(project, kid, true, index === kids.length - 1))}
+                </Fragment>
+              ))}
+              {!isCollapsed && (
+                <Drafts project={name}>
+                  {/* biome-ignore lint/a11y/useFocusableInteractive: its button takes the focus. */}
+                  <div role="treeitem">
+                    <RailCreateRow
+                      label="New session"
+                      shortcut={`${MOD_KEY}T`}
+                      onClick={() => onNewSessionInProject(name)}
+                    />
+                  </div>
+                </Drafts>
+              )}
+            </div>
+          );
+        })}
+      </div>{' '}
     </div>
   );
+}
+
+/** Wherever the user goes, by a shortcut or a palette too, its row shows. Nothing else moves the rail. */
+function useActiveRowInView(tree: RefObject<HTMLElement | null>, activePinId: string | null): void {
+  const navSeq = useStore(state => state.navSeq);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these selects another row, or the same anew.
+  useEffect(() => {
+    tree.current?.querySelector('[aria-selected="true"]')?.scrollIntoView?.({ block: 'nearest' });
+  }, [activePinId, navSeq]);
 }
 
 /** In whose group a draft stands. What is written in it must not vanish with its project. */

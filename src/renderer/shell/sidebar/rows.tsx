@@ -106,6 +106,7 @@ export const WindowRow = memo(function WindowRow({
         <>
           {chip && <JobStepsChip text={chip} />}
           <PinSlot
+            of={window.name}
             pinned={pinned}
             onToggle={() => actions.togglePin(windowPinId(project.tmuxSession, window.index))}
           />
@@ -327,7 +328,7 @@ export const GroupHeader = memo(function GroupHeader({
       >
         {renaming ? <RenameInput {...renaming} size="project" /> : name}
       </span>
-      <RemoveSlot label="Close project" onRemove={() => actions.requestClose({ project: name })} />
+      <RemoveSlot label="Close project" of={name} onRemove={() => actions.requestClose({ project: name })} />
     </div>
   );
 });

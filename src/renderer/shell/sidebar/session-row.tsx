@@ -86,15 +86,19 @@ export const JobStepsChip = ({ text }: { text: string }) => (
 );
 
 interface RowControlProps {
+  /** The tooltip. A screen reader hears the row's name after it. */
   label: string;
+  of?: string;
   icon: ReactNode;
   onClick: () => void;
 }
 
 /** The small button at a row's end, there under the pointer and for the keyboard. The row hears nothing of it. */
-const RowControl = ({ onClick, ...button }: RowControlProps) => (
+const RowControl = ({ label, of, icon, onClick }: RowControlProps) => (
   <IconButton
-    {...button}
+    label={of ? `${label} ${of}` : label}
+    title={label}
+    icon={icon}
     hook={styles.control}
     onClick={(event: MouseEvent) => {
       event.stopPropagation();
@@ -103,16 +107,17 @@ const RowControl = ({ onClick, ...button }: RowControlProps) => (
   />
 );
 
-export const PinSlot = ({ pinned, onToggle }: { pinned: boolean; onToggle: () => void }) => (
+export const PinSlot = ({ of, pinned, onToggle }: { of: string; pinned: boolean; onToggle: () => void }) => (
   <RowControl
+    of={of}
     label={pinned ? 'Unpin' : 'Pin'}
     icon={<Pin fill={pinned ? 'currentColor' : 'none'} />}
     onClick={onToggle}
   />
 );
 
-export const RemoveSlot = ({ label, onRemove }: { label: string; onRemove: () => void }) => (
-  <RowControl label={label} icon={<X />} onClick={onRemove} />
+export const RemoveSlot = ({ label, of, onRemove }: { label: string; of?: string; onRemove: () => void }) => (
+  <RowControl label={label} of={of} icon={<X />} onClick={onRemove} />
 );
 
 /** The text being typed for a new name, and what ends it. */

@@ -79,7 +79,12 @@ function open(api: InstalledApi = {}, more: Partial<Parameters<typeof Sidebar>[0
 }
 
 const nameOf = (row: Element | null) => row?.querySelector('.name')?.textContent ?? null;
-const rows = () => screen.getAllByRole('treeitem').map(nameOf).join(' ');
+const rows = () =>
+  screen
+    .getAllByRole('treeitem')
+    .map(nameOf)
+    .filter(name => name !== 'New session')
+    .join(' ');
 const row = (name: string) => screen.getAllByRole('treeitem').find(item => nameOf(item) === name)!;
 const focused = () => nameOf(document.querySelector('[role="treeitem"]:focus'));
 
@@ -149,13 +154,13 @@ test('the controls at the end of a row do their own work and nothing of the row'
   open();
   const click = (name: string, control: string) =>
     userEvent.click(within(row(name)).getByRole('button', { name: control }));
-  await click('docs', 'Pin');
+  await click('docs', 'Pin docs');
   expect(rows()).toBe('logs docs app api build script web site');
-  await click('logs', 'Unpin');
+  await click('logs', 'Unpin logs');
   expect(rows()).toBe('docs app api build script web site logs');
   expect(store().activeWindowByProject).toEqual({ app: 0, web: 0 });
 
-  await click('web', 'Close project');
+  await click('web', 'Close project web');
   screen.getByRole('dialog', { name: 'Checking…' });
   expect(row('web').getAttribute('aria-expanded')).toBe('true');
 });
@@ -404,4 +409,11 @@ describe('command palette', () => {
     show([projects[0]!]);
     expect(await search('')).toEqual(['[Inbox]', 'api', 'build', 'docs']);
   });
+});
+
+test('the row of the session that the user goes to comes into view', () => {
+  open();
+  const scrolled = vi.spyOn(row('site'), 'scrollIntoView');
+  act(() => store().setActive('web', 0));
+  expect(scrolled).toHaveBeenCalledOnce();
 });

@@ -1,10 +1,12 @@
 /** The left column: the projects with their sessions, and the ways to what lies beside them. */
+
 import { Pause, Search } from 'lucide-react';
 import { type Ref, useImperativeHandle, useMemo, useRef } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import { BUILT } from '../../foundation/built.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { SidebarToggleButton } from '../../foundation/kit/sidebar-toggle.tsx';
@@ -101,7 +103,7 @@ export function Sidebar({
             <h2>Workspace</h2>
             <SyncNote />
           </div>
-          {BUILT.usageResume && <StoppedPill onClick={onOpenResumeModal} />}
+          <StoppedPill onClick={onOpenResumeModal} />
           <SidebarToggleButton hidden={hidden} />
           <IconButton
             label="Search sessions"
@@ -111,22 +113,22 @@ export function Sidebar({
           />
         </header>
 
-        <RailTree
-          rail={rail}
-          actions={actions}
-          renamingOf={renamingOf}
-          isRenaming={isRenaming}
-          opening={opening}
-          onNewProject={onNewProject}
-          onNewSessionInProject={onNewSessionInProject}
-        >
-          {BUILT.cto && <CtoEntry state={ctoState} onOpen={onOpenCto} />}
-          {BUILT.routines && (
+        <ErrorBoundary store={useStore} data={[ctoState]}>
+          <RailTree
+            rail={rail}
+            actions={actions}
+            renamingOf={renamingOf}
+            isRenaming={isRenaming}
+            opening={opening}
+            onNewProject={onNewProject}
+            onNewSessionInProject={onNewSessionInProject}
+          >
+            {BUILT.cto && <CtoEntry state={ctoState} onOpen={onOpenCto} />}
             <RoutinesEntry {...routinesBadge} isOpen={routinesOpen} onOpen={onOpenRoutines} />
-          )}
-        </RailTree>
+          </RailTree>
+        </ErrorBoundary>
 
-        {BUILT.settings && <SettingsButton onClick={onOpenSettings} />}
+        <SettingsButton onClick={onOpenSettings} />
       </aside>
       <SessionPalettes ref={palettes} onActivate={activateWindow} />
       <CloseDialogs closing={closing} setClosing={setClosing} />

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ChangelogEntry } from '../../../shared/box-services.ts';
+import { WEB_HOST } from '../../../shared/release-channels.ts';
 import { installedApi } from '../../foundation/api.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
@@ -21,7 +22,7 @@ import {
 import type { WhatsNewView } from './use-whats-new.ts';
 import styles from './whats-new-modal.module.css';
 
-const CHANGELOG_URL = 'https://brelo.dev/changelog';
+const CHANGELOG_URL = `${WEB_HOST}/changelog`;
 
 export interface WhatsNewModalProps extends WhatsNewView, ActionHandlers {
   onClose: () => void;

@@ -1,9 +1,11 @@
 /** The agent's own list of what it has to do. */
+
 import { Check, X } from 'lucide-react';
 import { memo } from 'react';
 import type { TodoItem } from '../../../shared/transcript.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
+import { styleForWords } from '../../foundation/kit/endless-words.ts';
 import { Linkified } from '../text/links.tsx';
 import styles from './active-todos.module.css';
 import {
@@ -43,7 +45,7 @@ export const ActiveTodos = memo(function ActiveTodos({ todos, onDismiss }: Activ
         {visible.map((todo, index) => (
           <li key={index} data-status={todoStatusOf(todo)}>
             <TodoMark status={todoStatusOf(todo)} />
-            <span>
+            <span style={styleForWords(todo.content)}>
               <Linkified text={todo.content} />
             </span>
           </li>

@@ -2,7 +2,9 @@ import { motion } from 'motion/react';
 import { memo, type ReactNode, use } from 'react';
 import type { Part } from '../../../shared/transcript.ts';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
+import { filePartViewToEntry } from '../../rules/media.ts';
 import { strOrNull } from '../../rules/values.ts';
+import { MediaBody } from '../media/media-body.tsx';
 import { Linkified } from '../text/links.tsx';
 import { renderMarkdown } from '../text/markdown.tsx';
 import { BackgroundResultCard } from '../tools/job-cards.tsx';
@@ -52,7 +54,9 @@ export function renderAssistantPart(part: Part, showThinking: boolean, defaultEx
       return <BackgroundResultCard part={part} />;
     case 'patch':
       return <PatchCard part={part} />;
-    case 'file':
+    case 'file': {
+      const media = filePartViewToEntry(part);
+      if (media) return <MediaBody entry={media} />;
       return (
         <ToolCard
           tone="ok"
@@ -60,6 +64,7 @@ export function renderAssistantPart(part: Part, showThinking: boolean, defaultEx
           arg={[strOrNull(part.filename) ?? '(file)', part.mime].filter(Boolean).join(' · ')}
         />
       );
+    }
     default:
       return <ToolCard name={part.type} />;
   }

@@ -1,5 +1,5 @@
 /** How the list draws a row, and what stands before the first. */
-import { type ComponentProps, memo, useLayoutEffect, useMemo } from 'react';
+import { type ComponentProps, memo, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react';
 import type { Components } from 'react-virtuoso';
 import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
@@ -10,6 +10,7 @@ import type { TranscriptLayout } from '../../stream/layout.ts';
 import type { LayoutBlock } from '../../stream/layout-blocks.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';
 import type { BackgroundCard, CardAnchors } from '../tools/jobs.ts';
+import type { LiveEmbeds } from './embeds.ts';
 import { MessageRow } from './message-row.tsx';
 import { commandInfoOf } from './rows.ts';
 import { type TailContext, TranscriptTail } from './tail.tsx';
@@ -26,6 +27,7 @@ export interface ListContext extends TailContext {
   boxCommands: readonly SlashCommand[];
   entering: ReadonlySet<string>;
   anchors: CardAnchors;
+  embeds: LiveEmbeds;
   /** Its head has or had the button, and keeps the room for it: what is read must not move when it goes. */
   isLong: boolean;
   showLoadEarlier: boolean;
@@ -57,10 +59,24 @@ interface RowListProps extends ComponentProps<'div'> {
   context: ListContext;
 }
 
-function RowList({ className, context, ...props }: RowListProps) {
+/** So much of the rows' height may be news to the list when it hears of a scroll. */
+const UNMEASURED_MAX_PX = 600;
+
+const unmeasuredHeight = (list: Element | null): number =>
+  [...(list?.children ?? [])].reduce(
+    (sum, row) => sum + row.clientHeight - Number(row.getAttribute('data-known-size')),
+    0,
+  );
+
+function RowList({ className, context, ref, ...props }: RowListProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useImperativeHandle(ref, () => list.current!, []);
   // Rows are measured only when they are there: without this, the list's first ones would be seen on its way to the tail.
-  useLayoutEffect(context.keepToTail);
-  return <div {...props} className={classes(className, styles.column)} />;
+  // Not so with a huge row: scrolled past the end it knows, the list lets all rows go unmeasured, again and again.
+  useLayoutEffect(() => {
+    if (unmeasuredHeight(list.current) <= UNMEASURED_MAX_PX) context.keepToTail();
+  });
+  return <div {...props} ref={list} className={classes(className, styles.column)} />;
 }
 
 export const LIST: Components<Message, ListContext> = {
@@ -75,7 +91,8 @@ export const LIST: Components<Message, ListContext> = {
   Footer: TranscriptTail,
 };
 
-interface RowProps extends Pick<ComponentProps<typeof MessageRow>, 'message' | 'blocks' | 'showThinking'> {
+interface RowProps
+  extends Pick<ComponentProps<typeof MessageRow>, 'message' | 'blocks' | 'showThinking' | 'embeds'> {
   entering: boolean;
   startsTurn: boolean;
   truncation: TruncationInfo | undefined;
@@ -99,7 +116,7 @@ const Row = memo(function Row({
   );
   return (
     <div className={classes(styles.row, startsTurn && styles.turn)}>
-      <ErrorBoundary>
+      <ErrorBoundary data={[message, row.blocks, truncation]}>
         <MessageRow
           message={message}
           turn={message.view?.turn}
@@ -109,7 +126,7 @@ const Row = memo(function Row({
         />
       </ErrorBoundary>
       {cards && (
-        <ErrorBoundary>
+        <ErrorBoundary data={cards}>
           <BackgroundRunCards cards={cards} />
         </ErrorBoundary>
       )}
@@ -125,6 +142,7 @@ export function drawRow(index: number, message: Message, context: ListContext) {
       message={message}
       blocks={context.layout.blocksByMessage.get(id) ?? NO_BLOCKS}
       showThinking={context.showThinking}
+      embeds={context.embeds}
       entering={context.entering.has(id)}
       // Of a transcript whose beginning isn't loaded, the first prompt stands as it will once there is something before it.
       startsTurn={before ? before.info.role !== role : context.isLong && role === 'user'}

@@ -4,6 +4,7 @@ import { transcript } from '../../../../test/support/transcript-notation.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import { layoutTranscript } from '../../stream/layout.ts';
 import { type CommandInfo, MessageRow } from './message-row.tsx';
+import { hasRow } from './rows.ts';
 
 function draw(line: string, more: Partial<Parameters<typeof MessageRow>[0]> = {}, parts?: object[]) {
   const [message] = transcript(line) as [Message];
@@ -23,6 +24,28 @@ test.each([
   const container = draw('u: file', {}, [file]);
   expect(container.querySelector('li')?.textContent).toBe(name);
   expect(container.querySelector('.bubble')).toBeNull();
+});
+
+test.each([
+  ['shot.png', 'shot.png'],
+  [undefined, 'file'],
+])('a picture that is its own address, named %s, shows none of its bytes', (filename, name) => {
+  const chip = draw('u: file', {}, [{ filename, url: 'data:image/png;base64,iVBO/Rw0K' }]).querySelector(
+    'li',
+  );
+  expect([chip?.title, chip?.textContent]).toEqual([name, name]);
+});
+
+test.each([
+  [{ name: 'APIError', data: { message: 'Overloaded' } }, '⚠ Ended with an error: Overloaded'],
+  [{ name: 'UnknownError' }, '⚠ Ended with an error'],
+  [{ name: 'MessageAbortedError', data: { message: 'Aborted' } }, ''],
+])('a turn that ended in %j', (error, line) => {
+  const [message] = transcript('a: step') as [Message];
+  message.info.error = error;
+  const layout = layoutTranscript([message], { running: false, showThinking: false });
+  expect(hasRow(message, layout, new Map())).toBe(line !== '');
+  expect(shown(draw('a: step', { message }))).toBe(line);
 });
 
 test('a typed command is marked in its bubble, an expanded one opens', () => {

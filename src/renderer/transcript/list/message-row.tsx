@@ -3,20 +3,23 @@
 import { motion } from 'motion/react';
 import { memo, type ReactNode, use, useState } from 'react';
 import type { FilePart, Message, TruncationInfo, TurnView } from '../../../shared/transcript.ts';
+import { styleForWords } from '../../foundation/kit/endless-words.ts';
 import { BreloMark } from '../../foundation/kit/mark.tsx';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
 import { formatClockTime, formatDuration, formatTokens } from '../../rules/format.ts';
 import { concatUserMessageText, partsOf } from '../../rules/parts.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
 import { isRenderableRow, type LayoutBlock } from '../../stream/layout-blocks.ts';
-import { pastVerbFor } from '../../stream/turns.ts';
+import { pastVerbFor, turnFailureOf } from '../../stream/turns.ts';
 import { Linkified } from '../text/links.tsx';
 import { ToolGroupRow } from '../tools/group.tsx';
 import { DisclosureChevron } from '../tools/tool-card.tsx';
 import { useArrival } from './arrival.ts';
 import { AssistantPart } from './assistant-part.tsx';
+import { hasMedia, type LiveEmbeds, NO_EMBEDS } from './embeds.ts';
 import { GuestsContext } from './guests.ts';
 import styles from './message-row.module.css';
+import { RowEmbeds } from './row-embeds.tsx';
 
 export interface CommandInfo {
   name: string;
@@ -77,8 +80,11 @@ export const UserCommandBar = memo(function UserCommandBar({
   );
 });
 
-const fileNameOf = ({ filename, url }: FilePart): string =>
-  [filename, url?.split('/').at(-1)].find(isNonEmptyText) ?? 'file';
+/** A data URL is the file itself, not its place. */
+const placeOf = ({ url }: FilePart): string | undefined => (/^data:/i.test(url) ? undefined : url);
+
+const fileNameOf = (file: FilePart): string =>
+  [file.filename, placeOf(file)?.split('/').at(-1)].find(isNonEmptyText) ?? 'file';
 
 interface UserRowProps {
   message: Message;
@@ -99,7 +105,7 @@ function UserRow({ message, command, entering }: UserRowProps) {
       {files.length > 0 && (
         <ul className={styles.files}>
           {files.map(file => (
-            <li key={file.id} title={file.url}>
+            <li key={file.id} title={placeOf(file) ?? fileNameOf(file)}>
               {fileNameOf(file)}
             </li>
           ))}
@@ -111,7 +117,7 @@ function UserRow({ message, command, entering }: UserRowProps) {
       {text && (!command || command.inline) && (
         <MessageBubble id={id} entering={entering}>
           {isInline && <span className={styles.token}>{token}</span>}
-          <Linkified text={isInline ? text.slice(token.length) : text} />
+          <Linkified text={isInline ? text.slice(token.length) : text} paths />
         </MessageBubble>
       )}
     </>
@@ -157,6 +163,7 @@ interface MessageRowProps {
   turn?: TurnView | null;
   truncation?: TruncationInfo | null;
   command?: CommandInfo | null;
+  embeds?: LiveEmbeds;
 }
 
 export const MessageRow = memo(function MessageRow({
@@ -167,17 +174,28 @@ export const MessageRow = memo(function MessageRow({
   turn = null,
   truncation = null,
   command = null,
+  embeds = NO_EMBEDS,
 }: MessageRowProps) {
   const { id, role, time } = message.info;
-  const hasFooter = truncation !== null || (turn?.durationMs ?? null) !== null;
-  if (!isRenderableRow(message, { blocks, hasFooter, hasMedia: false, hasWidget: false })) return null;
+  const failure = turnFailureOf(message.info);
+  const hasFooter = failure !== null || truncation !== null || (turn?.durationMs ?? null) !== null;
+  const facts = { blocks, hasFooter, hasMedia: hasMedia(message, embeds), hasWidget: embeds.widgets.has(id) };
+  if (!isRenderableRow(message, facts)) return null;
+  const hasEmbeds = facts.hasMedia || facts.hasWidget;
   return (
-    <div className={styles.row} data-message-id={id} data-role={role} data-opens-with={blocks[0]?.kind}>
+    <div
+      className={styles.row}
+      style={styleForWords(...partsOf(message).map(part => 'text' in part && part.text))}
+      data-message-id={id}
+      data-role={role}
+      data-opens-with={hasEmbeds ? undefined : blocks[0]?.kind}
+    >
       {time && <time className={styles.stamp}>{formatClockTime(time.created)}</time>}
       {role === 'user' ? (
         <UserRow message={message} command={command} entering={entering} />
       ) : (
         <>
+          {hasEmbeds && <RowEmbeds message={message} embeds={embeds} />}
           {blocks.map(block =>
             block.kind === 'tools' ? (
               <Group key={block.group.id} {...block} showThinking={showThinking} entering={entering} />
@@ -189,6 +207,11 @@ export const MessageRow = memo(function MessageRow({
                 entering={entering}
               />
             ),
+          )}
+          {failure && (
+            <p className={styles.failure} title={failure}>
+              ⚠ {failure}
+            </p>
           )}
           <TurnFooter messageId={id} turn={turn} truncation={truncation} />
         </>

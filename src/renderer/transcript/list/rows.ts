@@ -4,25 +4,37 @@ import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
 import { parseSlashToken } from '../../rules/commands.ts';
 import { concatUserMessageText, isRenderableMessage, readOnce } from '../../rules/parts.ts';
 import type { TranscriptLayout } from '../../stream/layout.ts';
+import { turnFailureOf } from '../../stream/turns.ts';
+import { hasMedia, type LiveEmbeds, NO_EMBEDS } from './embeds.ts';
 import type { CommandInfo } from './message-row.tsx';
 
 const userHasRow = readOnce(isRenderableMessage);
 
-/** Whether the message ends its turn: with how long that took, or why it was cut off. */
+/** Whether the message ends its turn: with how long that took, or why it was cut off or failed. */
 export const hasFooter = (
   { info, view }: Message,
   truncations: ReadonlyMap<string, TruncationInfo>,
-): boolean => view?.turn?.durationMs != null || Boolean(view?.truncation) || truncations.has(info.id);
+): boolean =>
+  view?.turn?.durationMs != null ||
+  Boolean(view?.truncation) ||
+  truncations.has(info.id) ||
+  turnFailureOf(info) !== null;
 
 /** Asked of all messages for every piece of text that streams in. */
 export function hasRow(
   message: Message,
   { blocksByMessage }: TranscriptLayout,
   truncations: ReadonlyMap<string, TruncationInfo>,
+  embeds: LiveEmbeds = NO_EMBEDS,
 ): boolean {
   const { id, role } = message.info;
   if (role === 'user') return userHasRow(message);
-  return Boolean(blocksByMessage.get(id)?.length) || hasFooter(message, truncations);
+  return (
+    Boolean(blocksByMessage.get(id)?.length) ||
+    hasFooter(message, truncations) ||
+    hasMedia(message, embeds) ||
+    embeds.widgets.has(id)
+  );
 }
 
 /** Says that rows were added or went away in front of those that are there. */
@@ -32,18 +44,24 @@ export interface Rows {
   messages: Message[];
   /** The list's number for the first row. A row keeps its number whatever comes before it. */
   firstIndex: number;
+  /** Goes up when no row is left of those before: the list then begins anew, without their heights and numbers. */
+  edition: number;
 }
 
-export const NO_ROWS: Rows = { messages: [], firstIndex: FIRST_INDEX };
+export const NO_ROWS: Rows = { messages: [], firstIndex: FIRST_INDEX, edition: 0 };
 
 export function nextRows(held: Rows, messages: Message[]): Rows {
   const first = messages[0]?.info.id;
   if (first === undefined) return NO_ROWS;
-  if (first === held.messages[0]?.info.id) return { messages, firstIndex: held.firstIndex };
+  if (first === held.messages[0]?.info.id) return { ...held, messages };
   const places = new Map(messages.map(({ info }, index) => [info.id, index]));
   const keptAt = held.messages.findIndex(({ info }) => places.has(info.id));
-  if (keptAt < 0) return { messages, firstIndex: FIRST_INDEX };
-  return { messages, firstIndex: held.firstIndex + keptAt - places.get(held.messages[keptAt]!.info.id)! };
+  if (keptAt < 0) return { messages, firstIndex: FIRST_INDEX, edition: held.edition + 1 };
+  return {
+    ...held,
+    messages,
+    firstIndex: held.firstIndex + keptAt - places.get(held.messages[keptAt]!.info.id)!,
+  };
 }
 
 /** The command that a user's message gave, as the box tells it or as it reads. */

@@ -1,6 +1,6 @@
 /** One session's conversation: a long list of messages whose end stays in sight while it grows. */
 import { AnimatePresence, motion, useReducedMotion } from 'motion/react';
-import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Virtuoso } from 'react-virtuoso';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
 import type { SlashCommand } from '../../../shared/chat.ts';
@@ -8,6 +8,7 @@ import type { Message, TodoItem } from '../../../shared/transcript.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { MOTION_FAST } from '../../foundation/kit/motion.ts';
+import { late } from '../../foundation/late.tsx';
 import { type RunMap, useRunMap } from '../../foundation/run-map.ts';
 import { keepSame } from '../../rules/keep-same.ts';
 import { hideCardPendingRows } from '../../rules/parts.ts';
@@ -21,11 +22,15 @@ import { computeLiveTurn, type LiveTurn } from '../../stream/turns.ts';
 import { useLive } from '../../stream/use-live.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';
 import { anchorBackgroundCards, type BackgroundCard, type CardAnchors } from '../tools/jobs.ts';
+import { TaskContext } from '../tools/task-card.tsx';
 import { drawRow, LIST, type ListContext } from './draw-row.tsx';
+import { type LiveEmbeds, useLiveEmbeds } from './embeds.ts';
 import { useMessageJumps } from './jump.ts';
 import { hasFooter, hasRow, NO_ROWS, nextRows, type Rows } from './rows.ts';
 import type { TranscriptScroll } from './scroll.ts';
 import styles from './transcript.module.css';
+
+const ChildTranscript = late(() => import('./child-transcript.tsx').then(code => code.ChildTranscript));
 
 const NO_CARDS: BackgroundCard[] = [];
 const NO_COMMANDS: SlashCommand[] = [];
@@ -61,23 +66,28 @@ interface TranscriptViewProps extends TranscriptProps, Pick<LiveFields, 'running
   executed: LiveFields['commandByMessageId'];
   runMap: RunMap;
   runsAvailable: boolean | null;
+  embeds: LiveEmbeds;
 }
 
 export function Transcript(props: TranscriptProps) {
   const { transcript, stream, scroll, isActive, pendingIds = NO_IDS } = props;
   const messages = useLive(transcript.store, fields => fields.messages);
   useMessageJumps({ transcript, scroll, isActive });
+  const tasks = useMemo(() => ({ transcript, stream, ChildTranscript }), [transcript, stream]);
   return (
-    <RestingView
-      {...props}
-      messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
-      loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
-      running={useLive(stream.store, fields => fields.running)}
-      finishByMessageId={useLive(stream.store, fields => fields.finishByMessageId)}
-      executed={useLive(stream.store, fields => fields.commandByMessageId)}
-      runMap={useRunMap(transcript.sessionId)}
-      runsAvailable={useBoxCapability('transcript-runs-1')}
-    />
+    <TaskContext value={tasks}>
+      <RestingView
+        {...props}
+        messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
+        loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
+        running={useLive(stream.store, fields => fields.running)}
+        finishByMessageId={useLive(stream.store, fields => fields.finishByMessageId)}
+        executed={useLive(stream.store, fields => fields.commandByMessageId)}
+        runMap={useRunMap(transcript.sessionId)}
+        runsAvailable={useBoxCapability('transcript-runs-1')}
+        embeds={useLiveEmbeds(transcript.sessionId)}
+      />
+    </TaskContext>
   );
 }
 
@@ -109,6 +119,7 @@ function TranscriptView({
   executed,
   runMap: { runs, minGen },
   runsAvailable,
+  embeds,
 }: TranscriptViewProps) {
   const layout = useNext<TranscriptLayout>(held =>
     layoutTranscript(messages, { running, showThinking, runs, minGen, runsAvailable }, held),
@@ -116,7 +127,7 @@ function TranscriptView({
   const rows = useNext<Rows>(held =>
     nextRows(
       held ?? NO_ROWS,
-      messages.filter(message => hasRow(message, layout, truncations)),
+      messages.filter(message => hasRow(message, layout, truncations, embeds)),
     ),
   );
   const anchors = useNext<CardAnchors>(held => anchorBackgroundCards(backgroundCards, rows.messages, held));
@@ -147,6 +158,7 @@ function TranscriptView({
     boxCommands,
     entering,
     anchors,
+    embeds,
     isLong,
     showLoadEarlier: isLong && !loadedAll,
     loadingEarlier,
@@ -167,11 +179,15 @@ function TranscriptView({
     // Whatever was read before, a conversation that begins anew is read from its end.
     if (isEmpty) scroll.follow(true);
   }, [scroll, isEmpty]);
+  useLayoutEffect(() => {
+    if (rows.edition > 0) scroll.toTail();
+  }, [scroll, rows.edition]);
   return (
     <div className={styles.transcript}>
-      <ErrorBoundary>
+      <ErrorBoundary data={[messages, todos, progress]}>
         {!isEmpty && (
           <Virtuoso
+            key={rows.edition}
             ref={handle => {
               scroll.list = handle;
             }}
@@ -206,7 +222,7 @@ function TranscriptView({
                 <i>✻</i> Welcome. Type a message below to start.
               </p>
               {backgroundCards.length > 0 && (
-                <ErrorBoundary>
+                <ErrorBoundary data={backgroundCards}>
                   <BackgroundRunCards cards={backgroundCards} />
                 </ErrorBoundary>
               )}

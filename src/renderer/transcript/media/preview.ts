@@ -1,5 +1,6 @@
 /** How a file may be shown before it is saved: by which viewer, up to which size, with which footer. */
 import { formatBytes } from '../../rules/format.ts';
+import { mediaKindFromMime } from '../../rules/media.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 
 /** Nothing above this is fetched for a preview. */
@@ -71,3 +72,32 @@ export function formatPreviewFooter(kind: PreviewKind, info: PreviewInfo): strin
       return `${lines} lines · ${language}`;
   }
 }
+
+export type ViewableKind = 'image' | 'video' | 'pdf';
+
+const MEDIA_TYPES = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.svg', 'image/svg+xml'],
+  ['.ico', 'image/x-icon'],
+  ['.bmp', 'image/bmp'],
+  ['.avif', 'image/avif'],
+  ['.mp4', 'video/mp4'],
+  ['.webm', 'video/webm'],
+  ['.mov', 'video/quicktime'],
+  ['.m4v', 'video/mp4'],
+  ['.pdf', 'application/pdf'],
+]);
+
+/** The type of a picture, film or PDF, as far as its name tells it. */
+export const mediaTypeOfName = (name: string): string | undefined => MEDIA_TYPES.get(previewExtension(name));
+
+const viewableKind = (type: string | null | undefined): ViewableKind | null =>
+  /^application\/pdf/i.test(type ?? '') ? 'pdf' : mediaKindFromMime(type);
+
+/** The content type decides; where it tells nothing, the name. */
+export const mediaKindOf = (contentType: string | null | undefined, name: string): ViewableKind | null =>
+  viewableKind(contentType) ?? viewableKind(mediaTypeOfName(name));

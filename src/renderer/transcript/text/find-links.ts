@@ -80,7 +80,10 @@ export function findLinks(text: string, schemeless: Schemeless = true): LinkMatc
 }
 
 /** The text in pieces, links among them. */
-export function splitAtLinks(text: string, links: LinkMatch[]): (string | LinkMatch)[] {
+export function splitAtLinks<L extends { start: number; end: number }>(
+  text: string,
+  links: L[],
+): (string | L)[] {
   const pieces = links.flatMap((link, index) => [text.slice(links[index - 1]?.end ?? 0, link.start), link]);
   return [...pieces, text.slice(links.at(-1)?.end ?? 0)].filter(piece => piece !== '');
 }
@@ -96,21 +99,23 @@ const NO_LINKIFY = new Set(['link', 'linkReference', 'inlineCode', 'code', 'html
 
 const textNode = (value: string): TreeNode => ({ type: 'text', value });
 
-function linkifyTextNodes(node: TreeNode): void {
-  if (!node.children || NO_LINKIFY.has(node.type)) return;
-  node.children = node.children.flatMap(child => {
-    const links = child.type === 'text' && child.value ? findLinks(child.value) : [];
-    if (links.length === 0) {
-      linkifyTextNodes(child);
-      return child;
-    }
-    return splitAtLinks(child.value!, links).map(piece =>
-      typeof piece === 'string'
-        ? textNode(piece)
-        : { type: 'link', url: piece.href, children: [textNode(piece.text)] },
-    );
-  });
-}
+/** A transform for the markdown parser that makes links of what `find` finds in the prose. */
+export const linkTextNodes = (find: (text: string) => LinkMatch[]) =>
+  function walk(node: TreeNode): void {
+    if (!node.children || NO_LINKIFY.has(node.type)) return;
+    node.children = node.children.flatMap(child => {
+      const links = child.type === 'text' && child.value ? find(child.value) : [];
+      if (links.length === 0) {
+        walk(child);
+        return child;
+      }
+      return splitAtLinks(child.value!, links).map(piece =>
+        typeof piece === 'string'
+          ? textNode(piece)
+          : { type: 'link', url: piece.href, children: [textNode(piece.text)] },
+      );
+    });
+  };
 
 /** For the markdown parser, which by itself knows only addresses with a scheme or "www.". */
-export const linkifySchemelessInTree = () => linkifyTextNodes;
+export const linkifySchemelessInTree = () => linkTextNodes(findLinks);

@@ -1,7 +1,8 @@
 /** The agent's prose: markdown with coloured code, and with links also where nobody marked them. */
-import { lazy, Suspense } from 'react';
+import { type ComponentProps, type ReactNode, use } from 'react';
+import { defaultUrlTransform } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { CodeBlock } from '../../foundation/markdown/code-block.tsx';
+import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import {
   MARKDOWN_MAX_CHARS,
   MarkdownBody,
@@ -9,38 +10,35 @@ import {
   PlainText,
 } from '../../foundation/markdown/markdown.tsx';
 import { useUnhurried } from '../../foundation/markdown/unhurried.ts';
+import { percentDecoded } from '../../rules/paths.ts';
+import { ColouredCodeBlock } from './coloured-code-block.tsx';
+import { PathCandidate } from './file-link.tsx';
 import { linkifySchemelessInTree } from './find-links.ts';
+import { FILE_SCHEME, findWholePath, linkPathsInTree, parsePathRef } from './find-paths.ts';
 import { Linkified } from './links.tsx';
+import { ExplorerOwnerContext } from './resolve-paths.ts';
 
-/** Colours for more code than this would hold up the page. */
-const CODEBLOCK_MAX_CHARS = 30_000;
-const CODEBLOCK_MAX_LINES = 2000;
+function InlineCode({ text }: { text: string }) {
+  const path = use(ExplorerOwnerContext) && findWholePath(text);
+  const plain = <Linkified text={text} schemeless="whole" />;
+  return <code>{path ? <PathCandidate to={path}>{plain}</PathCandidate> : plain}</code>;
+}
 
-const HighlightedCode = lazy(() =>
-  import('./highlighted-code.tsx').catch(() => ({ default: ({ code }: { code: string }) => code })),
-);
-
-const isTooLong = (code: string): boolean =>
-  code.length > CODEBLOCK_MAX_CHARS || code.split('\n').length > CODEBLOCK_MAX_LINES;
-
-const Code = ({ lang, code }: { lang?: string; code: string }) =>
-  lang && !isTooLong(code) ? (
-    <Suspense fallback={code}>
-      <HighlightedCode lang={lang.toLowerCase()} code={code} />
-    </Suspense>
+const Link = ({ href, children }: { href?: string; children?: ReactNode }) =>
+  href?.startsWith(FILE_SCHEME) ? (
+    <PathCandidate to={parsePathRef(percentDecoded(href.slice(FILE_SCHEME.length)))} mono>
+      {children}
+    </PathCandidate>
   ) : (
-    code
+    <ExternalLink href={href}>{children}</ExternalLink>
   );
 
-const ELEMENTS = markdownElements({
-  CodeBlock: props => <CodeBlock {...props} Code={Code} />,
-  InlineCode: ({ text }) => (
-    <code>
-      <Linkified text={text} schemeless="whole" />
-    </code>
-  ),
-});
+const urlTransform = (url: string): string => (url.startsWith(FILE_SCHEME) ? url : defaultUrlTransform(url));
+
+export const PROSE_VIEWS = { CodeBlock: ColouredCodeBlock, InlineCode, Link };
+const ELEMENTS = markdownElements(PROSE_VIEWS);
 const MD_TREE_PLUGINS = [remarkGfm, linkifySchemelessInTree];
+const MD_TREE_PLUGINS_PATHS = [...MD_TREE_PLUGINS, linkPathsInTree];
 
 const LongText = ({ text }: { text: string }) => (
   <PlainText>
@@ -48,11 +46,12 @@ const LongText = ({ text }: { text: string }) => (
   </PlainText>
 );
 
-const Prose = ({ text }: { text: string }) =>
-  text.length > MARKDOWN_MAX_CHARS ? (
-    <LongText text={text} />
-  ) : (
-    <MarkdownBody text={text} elements={ELEMENTS} treePlugins={MD_TREE_PLUGINS} />
+export function Prose(props: ComponentProps<typeof MarkdownBody>) {
+  if (props.text.length > MARKDOWN_MAX_CHARS) return <LongText text={props.text} />;
+  const treePlugins = use(ExplorerOwnerContext) ? MD_TREE_PLUGINS_PATHS : MD_TREE_PLUGINS;
+  return (
+    <MarkdownBody elements={ELEMENTS} treePlugins={treePlugins} urlTransform={urlTransform} {...props} />
   );
+}
 
 export const renderMarkdown = (text: string) => <Prose text={text} />;

@@ -6,10 +6,11 @@ import { OutputWell } from '../../foundation/kit/layout.tsx';
 import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import { countOf } from '../../rules/format.ts';
 import { resolveToolOutput, trimOutputEdges } from '../../rules/text.ts';
-import { recordOf, strOrNull, textIn } from '../../rules/values.ts';
+import { recordOf, textIn } from '../../rules/values.ts';
 import { Linkified } from '../text/links.tsx';
 import styles from './bodies.module.css';
 import { UnifiedDiff } from './diff.tsx';
+import { countFinds, countLines, failureOf, inkedLinesOf, readContent, toolText } from './output.ts';
 
 const BASH_LINES = 5;
 const GLOB_LINES = 10;
@@ -20,7 +21,6 @@ const WELL_MAX_HEIGHT = 480;
 const LINKED_MAX = 50_000;
 
 const linesOf = (text: string): string[] => (text.trim() === '' ? [] : trimOutputEdges(text).split('\n'));
-const inkedLinesOf = (text: string): string[] => text.split('\n').filter(line => line.trim() !== '');
 
 /** One text for all lines: a long output has thousands. The last break keeps an empty last line's height. */
 function Lines({ lines }: { lines: string[] }) {
@@ -81,38 +81,33 @@ interface OutputBodyProps {
 }
 
 export const BashBody = ({ state, verbose }: OutputBodyProps) => (
-  <ConnectorOutput body={resolveToolOutput(state)} maxLines={verbose ? undefined : BASH_LINES} />
+  <ConnectorOutput body={toolText('bash', state)} maxLines={verbose ? undefined : BASH_LINES} />
 );
-
-/** The file alone, without what the tool tells the agent around it. */
-function readContent(output: string): string {
-  const [, content] = /<content>\n?(.*?)\n?<\/content>/s.exec(output) ?? [];
-  return content ?? output;
-}
 
 export function ReadBody({ state, verbose }: OutputBodyProps) {
   const body = readContent(resolveToolOutput(state));
   if (verbose) return <ConnectorOutput body={body} />;
-  return (
-    <CollapsedNotice>Read {countOf(inkedLinesOf(body).length, 'line')} (ctrl+o to expand)</CollapsedNotice>
-  );
+  return <CollapsedNotice>Read {countOf(countLines(body), 'line')} (ctrl+o to expand)</CollapsedNotice>;
 }
 
 export function GlobBody({ state }: { state: ToolState }) {
   const pattern = inputText(state, 'pattern');
-  const paths = inkedLinesOf(strOrNull(state.output) ?? '');
+  const output = textIn(state.output);
+  const count = countFinds(state, 'count', output);
   const header = pattern && (
     <>
-      pattern <b className={styles.pattern}>{pattern}</b> · {countOf(paths.length, 'match', 'matches')}
+      pattern <b className={styles.pattern}>{pattern}</b> · {countOf(count, 'match', 'matches')}
     </>
   );
-  return <CollapsibleLines lines={paths} maxLines={GLOB_LINES} header={header} />;
+  return (
+    <CollapsibleLines lines={count > 0 ? inkedLinesOf(output) : []} maxLines={GLOB_LINES} header={header} />
+  );
 }
 
 export function GrepBody({ state, verbose }: OutputBodyProps) {
   const pattern = inputText(state, 'pattern');
-  const hits = inkedLinesOf(resolveToolOutput(state));
-  if (verbose) return <ConnectorOutput body={hits.join('\n')} />;
+  const output = resolveToolOutput(state);
+  if (verbose) return <ConnectorOutput body={inkedLinesOf(output).join('\n')} />;
   return (
     <CollapsedNotice>
       {pattern && (
@@ -120,7 +115,7 @@ export function GrepBody({ state, verbose }: OutputBodyProps) {
           Searched <span className={styles.searched}>{pattern}</span> ·{' '}
         </>
       )}
-      {countOf(hits.length, 'hit')} (ctrl+o to expand)
+      {countOf(countFinds(state, 'matches', output), 'hit')} (ctrl+o to expand)
     </CollapsedNotice>
   );
 }
@@ -156,8 +151,9 @@ interface ToolBodyProps {
 }
 
 export function ToolBody({ tool, state, diffText, verbose }: ToolBodyProps) {
-  if (diffText) return <UnifiedDiff text={diffText} />;
-  const output = resolveToolOutput(state);
+  // A change that failed was never made: its reason matters, not its lines.
+  if (diffText && !failureOf(state)) return <UnifiedDiff text={diffText} />;
+  const output = toolText(tool, state);
   const isAtWork = state.status === 'pending' || state.status === 'running';
   // A search that goes on hasn't found "0 matches".
   if (!output && isAtWork) return null;

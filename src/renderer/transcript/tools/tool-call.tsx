@@ -1,13 +1,18 @@
-import { memo, useState } from 'react';
+import { memo, use, useState } from 'react';
 import type { PatchPart, ToolPart, ToolState } from '../../../shared/transcript.ts';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { OutputWell } from '../../foundation/kit/layout.tsx';
 import { countOf } from '../../rules/format.ts';
-import { resolveToolOutput } from '../../rules/text.ts';
 import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf, strOrNull } from '../../rules/values.ts';
+import { extractSubagentInfo } from '../../stream/subagents.ts';
+import { FileLink } from '../text/file-link.tsx';
+import { ExplorerOwnerContext, useResolvedPath } from '../text/resolve-paths.ts';
 import { ToolBody } from './bodies.tsx';
+import { failureOf, toolText } from './output.ts';
+import { TaskCard } from './task-card.tsx';
 import styles from './tool-call.module.css';
 import { ToolCard } from './tool-card.tsx';
+import { displayPath, toolArgPath } from './tool-path.ts';
 
 /** "web_fetch" is called "WebFetch". */
 const displayName = (tool: string): string =>
@@ -70,12 +75,19 @@ export const ToolCall = memo(function ToolCall({ part, verbose, defaultExpanded 
   const hasCounts = added !== 0 || removed !== 0;
   const statusWord = status !== 'completed' && status;
   const diffText = [diff, patch].find(text => typeof text === 'string') as string | undefined;
+  const owner = use(ExplorerOwnerContext);
+  const path = toolArgPath(tool, state);
+  const found = useResolvedPath(owner, path);
+  const task = extractSubagentInfo(part);
 
   return (
     <ToolCard
       tone={status === 'completed' ? 'ok' : status === 'error' ? 'error' : 'running'}
       name={displayName(tool)}
       arg={isNonEmptyText(title) ? title : toolTitle(tool, input)}
+      argPath={
+        owner && path && found && <FileLink {...found} text={displayPath(path, owner.cwd)} owner={owner} />
+      }
       inWords={tool === 'task'}
       meta={
         (hasCounts || statusWord) && (
@@ -85,12 +97,16 @@ export const ToolCall = memo(function ToolCall({ part, verbose, defaultExpanded 
           </>
         )
       }
-      copyText={tool === 'task' ? '' : diffText || resolveToolOutput(state)}
+      copyText={tool === 'task' ? '' : (!failureOf(state) && diffText) || toolText(tool, state)}
       expanded={isOpen}
       onToggle={() => setOpen(!isOpen)}
     >
       <CardMount show={isOpen} k={part.id}>
-        <ToolBody tool={tool} state={state} diffText={diffText} verbose={verbose} />
+        {task ? (
+          <TaskCard task={task} state={state} showThinking={verbose} />
+        ) : (
+          <ToolBody tool={tool} state={state} diffText={diffText} verbose={verbose} />
+        )}
       </CardMount>
     </ToolCard>
   );

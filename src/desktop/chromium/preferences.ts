@@ -1,0 +1,37 @@
+/** What the browser must not do in our window, written into its profile before every start. */
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isObj, recordOf } from '../../shared/records.ts';
+
+/** Otherwise it offers to keep the keys that the user types into our settings, and to translate us. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  profile: { password_manager_leak_detection: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+function merged(theirs: unknown, ours: Record<string, unknown>): Record<string, unknown> {
+  const all = { ...recordOf(theirs) };
+  for (const [name, value] of Object.entries(ours))
+    all[name] = isObj(value) ? merged(all[name], value) : value;
+  return all;
+}
+
+/** The rest of the file stays: the browser keeps the window's place and its zoom there. */
+export function writePreferences(profile: string): void {
+  const folder = join(profile, 'Default');
+  const path = join(folder, 'Preferences');
+  let kept: unknown;
+  try {
+    kept = JSON.parse(readFileSync(path, 'utf8'));
+  } catch {
+    // A new profile, or a file that the browser couldn't read either.
+  }
+  const text = JSON.stringify(merged(kept, PREFERENCES));
+  if (text === JSON.stringify(kept)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(`${path}.new`, text);
+  renameSync(`${path}.new`, path);
+}

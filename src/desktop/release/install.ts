@@ -1,0 +1,38 @@
+/** Makes an unpacked release an application of this user's: no root, and nothing outside the home folder. */
+import { cp, mkdir, rm, symlink } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { channelConfig, type Release } from '../../shared/release-channels.ts';
+import { runner } from '../os/command.ts';
+import { systemFolders } from '../os/folders.ts';
+import { registerUrlScheme } from '../os/scheme.ts';
+import { Installation, LAUNCHER, startOf } from './installation.ts';
+
+/** Gives what to tell the user, a sentence a line. */
+export async function install({ version, channel }: Release, unpacked: string, env: NodeJS.ProcessEnv) {
+  const { platform } = process;
+  const { id, appName, userDataDir, urlScheme: scheme } = channelConfig(channel);
+  const { home, data, appData } = systemFolders(platform, env.HOME ?? homedir(), env);
+  const run = runner(env);
+  const installation = new Installation(join(data, userDataDir), run);
+  await installation.add(version, folder => cp(unpacked, folder, { recursive: true }));
+  installation.switchTo(version);
+
+  const programs = join(home, '.local', 'bin');
+  const name = id === 'prod' ? LAUNCHER : `${LAUNCHER}-${id}`;
+  const launcher = join(programs, name);
+  await mkdir(programs, { recursive: true });
+  await rm(launcher, { force: true });
+  await symlink(join(installation.current, LAUNCHER), launcher);
+
+  const command = env.PATH?.split(delimiter).includes(programs) ? name : launcher;
+  const said = [`${appName} ${version} is installed. Start it from your menu, or with ${command}`];
+  const handler = { scheme, appName, name: userDataDir, ...startOf(installation.current) };
+  await registerUrlScheme(handler, {
+    platform,
+    entries: join(data, 'applications'),
+    choices: appData,
+    run,
+  }).catch(() => said.push(`Links with ${scheme}:// won't open it until xdg-mime (of xdg-utils) is there.`));
+  return said.join('\n');
+}

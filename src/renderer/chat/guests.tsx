@@ -1,0 +1,43 @@
+/** The views that a chat puts deep into its transcript's rows. Few chats need them, so their code comes late. */
+import { type ReactNode, useMemo } from 'react';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
+import { late } from '../foundation/late.tsx';
+import { routineToolKind } from '../rules/parts.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../stream/transcript.ts';
+import { useLive } from '../stream/use-live.ts';
+import { type Guests, GuestsContext } from '../transcript/list/guests.ts';
+import type { ChatParts } from './send/drafts.ts';
+
+const RoutineToolCard = late(() =>
+  import('../routines/in-chat/tool-card.tsx').then(code => code.RoutineToolCard),
+);
+
+const toolCard: Guests['toolCard'] = part =>
+  routineToolKind(part) ? (
+    <ErrorBoundary>
+      <RoutineToolCard part={part} />
+    </ErrorBoundary>
+  ) : undefined;
+
+interface ChatGuestsProps extends Pick<ChatParts, 'transcript'> {
+  /** In a routine's run: stands in place of the session's first user message. */
+  routinePrompt?: ReactNode;
+  children: ReactNode;
+}
+
+export function ChatGuests({ transcript, routinePrompt, children }: ChatGuestsProps) {
+  // Until everything is loaded, the first message in sight may be somebody's reply.
+  const firstUserMessageId = useLive(transcript.store, ({ messages, loadedAll }) =>
+    routinePrompt && messages && (loadedAll || messages.length < TRANSCRIPT_TAIL_LIMIT)
+      ? messages.find(({ info }) => info.role === 'user')?.info.id
+      : undefined,
+  );
+  const guests = useMemo(
+    (): Guests => ({
+      toolCard,
+      userRow: ({ info }) => (info.id === firstUserMessageId ? routinePrompt : undefined),
+    }),
+    [firstUserMessageId, routinePrompt],
+  );
+  return <GuestsContext value={guests}>{children}</GuestsContext>;
+}

@@ -1,0 +1,133 @@
+/** What an agent has set up for its session on the box, and which of the cards that list it is open. */
+import { useCallback, useMemo, useRef, useState } from 'react';
+import type { WebhookMeta } from '../../../shared/box-services.ts';
+import type { ScheduledJob } from '../../../shared/routines.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { usePageEvent } from '../../foundation/page-events.ts';
+import { useRead } from '../../foundation/use-read.ts';
+import { failureText, messageOf } from '../../rules/failures.ts';
+import { isObj, listOf } from '../../rules/values.ts';
+
+const OPEN_POLL_MS = 10_000;
+const BACKGROUND_POLL_MS = 30_000;
+
+export type ResourcePanel = 'schedules' | 'webhooks';
+
+export interface Resource<Entry> {
+  /** Null until the box has answered. */
+  entries: Entry[] | null;
+  error: string | null;
+  /** The entry leaves the list at once, and comes back with the reason when the box keeps it. */
+  remove: (id: string) => void;
+  refresh: () => Promise<void>;
+}
+
+interface ResourceSource<Entry> {
+  fetch: (sessionId: string) => Promise<Entry[]>;
+  remove: (id: string) => Promise<unknown>;
+  /** For a failure that has no words of its own. */
+  unreachable: string;
+}
+
+const SCHEDULES: ResourceSource<ScheduledJob> = {
+  fetch: sessionId => boxApi().scheduleList(sessionId),
+  remove: id => boxApi().scheduleDelete(id),
+  unreachable: 'schedule server unreachable',
+};
+
+const WEBHOOKS: ResourceSource<WebhookMeta> = {
+  fetch: sessionId => boxApi().webhookList(sessionId),
+  remove: id => boxApi().webhookDelete(id),
+  unreachable: 'webhook server unreachable',
+};
+
+const wordsFor = (error: unknown, fallback: string): string =>
+  messageOf(error) ? failureText(error) : fallback;
+
+/** Reads while `everyMs` is given, and at once whenever it changes. The list outlasts a pause. */
+function useResourceCard<Entry extends { id: string }>(
+  source: ResourceSource<Entry>,
+  sessionId: string,
+  everyMs: number | undefined,
+): Resource<Entry> {
+  const [removing, setRemoving] = useState<readonly string[]>([]);
+  const deleted = useRef(new Set<string>());
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const read = async () => {
+    const gone = new Set(deleted.current);
+    const answer = await source.fetch(sessionId).catch(error => {
+      throw new Error(wordsFor(error, source.unreachable));
+    });
+    setRefusal(null);
+    // What the box has deleted stays hidden until a list comes that was read after it.
+    for (const id of gone) deleted.current.delete(id);
+    if (gone.size > 0) setRemoving(ids => ids.filter(id => !gone.has(id)));
+    return listOf(answer).filter(entry => isObj(entry));
+  };
+  const { data, error, reload } = useRead(everyMs ? `${sessionId} ${everyMs}` : null, read, {
+    everyMs,
+    steady: true,
+  });
+  const [held, setHeld] = useState({ sessionId, list: data });
+  if (held.sessionId !== sessionId || (data && data !== held.list)) setHeld({ sessionId, list: data });
+
+  const remove = useCallback(
+    async (id: string) => {
+      setRemoving(ids => [...ids, id]);
+      const failure = await source.remove(id).then(
+        () => null,
+        error => wordsFor(error, 'delete failed'),
+      );
+      if (!failure) deleted.current.add(id);
+      await reload();
+      if (!failure) return;
+      setRemoving(ids => ids.filter(each => each !== id));
+      setRefusal(failure);
+    },
+    [source, reload],
+  );
+  return useMemo(
+    () => ({
+      entries: held.list?.filter(({ id }) => !removing.includes(id)) ?? null,
+      error: error ?? refusal,
+      remove,
+      refresh: reload,
+    }),
+    [held, removing, error, refusal, remove, reload],
+  );
+}
+
+export function useSessionResources(sessionId: string, isActive: boolean) {
+  const [opened, setOpened] = useState<{ sessionId: string; panel: ResourcePanel } | null>(null);
+  const openPanel = opened?.sessionId === sessionId ? opened.panel : null;
+  const openOnRequest = (panel: ResourcePanel) => (detail: { sessionId: string }) => {
+    if (detail?.sessionId === sessionId) setOpened({ sessionId, panel });
+  };
+  usePageEvent('brelo-open-schedules', openOnRequest('schedules'));
+  usePageEvent('brelo-open-webhooks', openOnRequest('webhooks'));
+
+  // The toolbar counts the schedules, so they are read while their card is closed too.
+  const schedulesPollMs = openPanel === 'schedules' ? OPEN_POLL_MS : BACKGROUND_POLL_MS;
+  const schedules = useResourceCard(SCHEDULES, sessionId, isActive ? schedulesPollMs : undefined);
+  const webhooks = useResourceCard(WEBHOOKS, sessionId, openPanel === 'webhooks' ? OPEN_POLL_MS : undefined);
+
+  const controls = useMemo(() => {
+    const toggle = (panel: ResourcePanel) => () =>
+      setOpened(held =>
+        held?.sessionId === sessionId && held.panel === panel ? null : { sessionId, panel },
+      );
+    return {
+      onSchedules: toggle('schedules'),
+      onWebhooks: toggle('webhooks'),
+      closePanel: () => setOpened(null),
+    };
+  }, [sessionId]);
+
+  return useMemo(() => {
+    const { closePanel, ...toggles } = controls;
+    const toolbar = { ...toggles, scheduleCount: schedules.entries?.length ?? 0 };
+    return { sessionId, openPanel, closePanel, schedules, webhooks, toolbar };
+  }, [sessionId, openPanel, controls, schedules, webhooks]);
+}
+
+export type SessionResources = ReturnType<typeof useSessionResources>;

@@ -1,0 +1,78 @@
+/**
+ * A message whose call got no answer may have arrived or not. The box is asked until it tells, whatever becomes of
+ * the panel that sent it.
+ */
+import { create } from 'zustand';
+import type { InboxItem } from '../../../shared/chat.ts';
+import type { Message } from '../../../shared/transcript.ts';
+import { boxApi, installedApi } from '../../foundation/api.ts';
+import { onLineBack } from '../../foundation/subscriptions.ts';
+import { isAuthError, isUnanswered } from '../../rules/failures.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript.ts';
+import type { PendingMessage } from './pending-rules.ts';
+
+/** Whether a session's transcript or its waiting messages hold what was sent. */
+export type Trace = (messages: readonly Message[], inbox: readonly InboxItem[]) => boolean;
+
+export type Verdict = 'arrived' | 'missing' | 'unknown';
+
+/** The box may still be taking in what the broken line brought it. */
+const FIRST_LOOK_MS = 1000;
+const LONGEST_PAUSE_MS = 15_000;
+/** A box that answers but won't tell, as of a session that is gone, is asked this often. */
+const MAX_REFUSALS = 3;
+
+/** The rows that stand for such messages meanwhile. */
+export const useUnanswered = create<{ rows: readonly (PendingMessage & { sessionId: string })[] }>(() => ({
+  rows: [],
+}));
+
+async function isOnBox(sessionId: string, trace: Trace): Promise<boolean> {
+  // In the order in which a message passes them, so that it can't slip through between the two.
+  const { items } = await boxApi().opencodeInbox(sessionId);
+  const newest = await boxApi().opencodeMessages(sessionId, { limit: TRANSCRIPT_TAIL_LIMIT });
+  if (trace(newest, items)) return true;
+  return newest.length >= TRANSCRIPT_TAIL_LIMIT && trace(await boxApi().opencodeMessages(sessionId), []);
+}
+
+/** Tells the verdict once. The answered function ends the search sooner: the message has been seen. */
+export function searchBox(
+  sessionId: string,
+  trace: Trace,
+  row: PendingMessage | null,
+  tell: (verdict: Verdict) => void,
+): () => void {
+  let isOver = false;
+  let refusals = 0;
+  let timer: ReturnType<typeof setTimeout>;
+
+  const end = (verdict: Verdict) => {
+    if (isOver) return;
+    isOver = true;
+    clearTimeout(timer);
+    stopListening?.();
+    useUnanswered.setState(({ rows }) => ({ rows: rows.filter(({ id }) => id !== row?.id) }));
+    tell(verdict);
+  };
+  const look = async () => {
+    try {
+      end((await isOnBox(sessionId, trace)) ? 'arrived' : 'missing');
+    } catch (error) {
+      if (!isUnanswered(error) && !isAuthError(error)) refusals += 1;
+      if (refusals >= MAX_REFUSALS) end('unknown');
+    }
+  };
+  // A look may hang on a dead line, so the next one doesn't wait for it.
+  const lookIn = (ms: number) => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      lookIn(Math.min(2 * ms, LONGEST_PAUSE_MS));
+      void look();
+    }, ms);
+  };
+
+  const stopListening = onLineBack(installedApi(), () => lookIn(FIRST_LOOK_MS));
+  lookIn(FIRST_LOOK_MS);
+  if (row) useUnanswered.setState(({ rows }) => ({ rows: [...rows, { ...row, sending: true, sessionId }] }));
+  return () => end('arrived');
+}

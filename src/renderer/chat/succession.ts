@@ -1,0 +1,50 @@
+/** A window that gets a fresh session, from here or from another device, keeps what the user had in the old one. */
+import type { Project } from '../../shared/workspace.ts';
+import { moveWriting, writingAt } from '../composer/writing.ts';
+import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
+import type { SessionModelChoice } from '../rules/models.ts';
+import { resolvePin, windowPinId } from '../rules/rail.ts';
+import { sessionOwners } from '../rules/session-owner.ts';
+
+/** Sessions that have left the list, each with the new one in its window. */
+function successions(before: Project[], after: Project[]): [from: string, to: string][] {
+  const [known, listed] = [sessionOwners(before), sessionOwners(after)];
+  return [...known].flatMap(([from, { tmuxSession, windowIndex }]) => {
+    if (listed.has(from)) return [];
+    const to = resolvePin(after, windowPinId(tmuxSession, windowIndex))?.window.opencodeSessionId;
+    return to && !known.has(to) ? [[from, to]] : [];
+  });
+}
+
+/** The model choices of the sessions that this page has asked to clear. */
+const clearing = new Map<string, SessionModelChoice>();
+/** Where each session's things have gone. The box's reply and its list both tell of it, in any order. */
+const successors = new Map<string, string>();
+
+export const expectSuccessor = (sessionId: string, choice: SessionModelChoice): void =>
+  void clearing.set(sessionId, choice);
+
+export function handOn(from: string, to: string): void {
+  if (from === to) return;
+  successors.set(from, to).delete(to);
+  const choice = clearing.get(from);
+  clearing.delete(from);
+  if (choice) setSessionChoice(to, choice);
+  else if (readSessionAuto(from)) writeSessionAuto(to, true);
+  if (readPlanSaved(from)) writePlanSaved(to, true);
+  // It came back because its answer was lost.
+  const writing = writingAt(from);
+  if (choice && writing.getState().input.trim() === '/clear') writing.setState({ input: '' });
+  moveWriting(from, to);
+}
+
+export const hasSuccessor = (sessionId: string): boolean => successors.has(sessionId);
+
+// For as long as the page lives, like the writing; and ahead of any drawing, so that the new panel finds it all there.
+useStore.subscribe(({ projects }, before) => {
+  if (projects === before.projects) return;
+  // A reply may have been ahead of the list, with a session that is gone again by now.
+  for (const [from, to] of successions(before.projects, projects)) handOn(successors.get(from) ?? from, to);
+});

@@ -1,0 +1,44 @@
+import { type FocusEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+
+const isNowhere = (focused: Element | null) =>
+  focused === document.body || Boolean(focused?.closest('[inert]'));
+
+/**
+ * The explorer's keys need the focus inside it. It takes the focus when the user opens or expands it, keeps it when
+ * the focused part goes, as the viewer does with each file, and hands it back when it closes.
+ */
+export function usePanelFocus(
+  panel: RefObject<HTMLElement | null>,
+  { open, expanded }: { open: boolean; expanded: boolean },
+) {
+  const cameFrom = useRef<HTMLElement | null>(null);
+  const holdsFocus = useRef(false);
+
+  useLayoutEffect(() => {
+    const element = panel.current!;
+    const focused = document.activeElement;
+    if (!open) return;
+    if (!element.contains(focused) && focused instanceof HTMLElement) cameFrom.current = focused;
+    // A session that is come back to keeps the focus in its composer; its explorer doesn't slide in.
+    if (element.closest('[data-sliding]'))
+      (element.querySelector('input') ?? element).focus({ preventScroll: true });
+  }, [panel, open]);
+
+  useEffect(() => {
+    const focused = document.activeElement;
+    if (open && isNowhere(focused) && (expanded || holdsFocus.current))
+      panel.current?.focus({ preventScroll: true });
+    if (!open && holdsFocus.current) cameFrom.current?.focus({ preventScroll: true });
+  });
+
+  return {
+    onFocus: ({ relatedTarget }: FocusEvent) => {
+      const isFromChat = relatedTarget instanceof HTMLElement && !holdsFocus.current;
+      if (isFromChat && !panel.current?.contains(relatedTarget)) cameFrom.current = relatedTarget;
+      holdsFocus.current = true;
+    },
+    onBlur: ({ relatedTarget }: FocusEvent) => {
+      holdsFocus.current = Boolean(panel.current?.contains(relatedTarget));
+    },
+  };
+}

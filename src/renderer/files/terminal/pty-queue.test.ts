@@ -1,0 +1,33 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { installFake } from '../../../../test/support/fake-api.ts';
+import { redrawPty, resizePty, writeToPty } from './pty-queue.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a pty’s calls go one at a time, joined where they piled up, and a failed one isn’t repeated', async () => {
+  const sent: string[] = [];
+  const answers: (() => void)[] = [];
+  const call = (...args: unknown[]) => {
+    sent.push(args.join(' '));
+    return new Promise((resolve, reject) =>
+      answers.push(() => (args[1] === 'it' ? reject('lost') : resolve(null))),
+    );
+  };
+  installFake({ ptyWrite: call, ptyResize: call });
+
+  for (const key of 'git') void writeToPty('a', key);
+  resizePty('a', 70, 24);
+  resizePty('a', 80, 24);
+  redrawPty('a', 80, 24);
+  const last = writeToPty('a', '!');
+  void writeToPty('b', 'x');
+  expect(sent).toEqual(['a g', 'b x']);
+
+  while (answers.length > 0) {
+    answers.shift()!();
+    await new Promise(resolve => setTimeout(resolve));
+    expect(answers.length).toBeLessThanOrEqual(2);
+  }
+  await last;
+  expect(sent).toEqual(['a g', 'b x', 'a it', 'a 80 24', 'a 280 24', 'a 80 24', 'a !']);
+});

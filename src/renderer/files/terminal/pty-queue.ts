@@ -1,0 +1,75 @@
+/**
+ * Every call is a request of its own, and requests overtake each other. So the calls for one pty go one after the
+ * other, and what piles up meanwhile is joined. A call that failed is never repeated: it may have arrived.
+ */
+import type { PtySpawn } from '../../../shared/box-calls.ts';
+import { boxApi } from '../../foundation/api.ts';
+
+type Step =
+  | { kind: 'spawn'; input: PtySpawn }
+  | { kind: 'write'; data: string }
+  | { kind: 'kill' }
+  /** A detour is told although another size follows it. */
+  | { kind: 'resize' | 'detour'; cols: number; rows: number };
+
+interface Turn {
+  step: Step;
+  settled: Promise<unknown>;
+  begun: boolean;
+}
+
+/** The last call of each pty that has one under way. */
+const lastTurns = new Map<string, Turn>();
+
+function send(sessionKey: string, step: Step): Promise<unknown> {
+  if (step.kind === 'spawn') return boxApi().ptySpawn(step.input);
+  if (step.kind === 'write') return boxApi().ptyWrite(sessionKey, step.data);
+  if (step.kind === 'kill') return boxApi().ptyKill(sessionKey);
+  return boxApi().ptyResize(sessionKey, step.cols, step.rows);
+}
+
+function joined(waiting: Step, next: Step): Step | null {
+  if (waiting.kind === 'write' && next.kind === 'write') return { ...next, data: waiting.data + next.data };
+  return waiting.kind === 'resize' && next.kind === 'resize' ? next : null;
+}
+
+const ignore = () => {};
+
+function enqueue(sessionKey: string, step: Step): Promise<unknown> {
+  const last = lastTurns.get(sessionKey);
+  const both = last && !last.begun && joined(last.step, step);
+  if (both) {
+    last.step = both;
+    return last.settled;
+  }
+  const begin = async () => {
+    turn.begun = true;
+    return send(sessionKey, turn.step);
+  };
+  const turn: Turn = { step, begun: false, settled: Promise.resolve() };
+  turn.settled = last ? last.settled.then(begin, begin) : begin();
+  lastTurns.set(sessionKey, turn);
+  void turn.settled
+    .catch(ignore)
+    .then(() => lastTurns.get(sessionKey) === turn && lastTurns.delete(sessionKey));
+  return turn.settled;
+}
+
+export const spawnPty = (input: PtySpawn): Promise<unknown> =>
+  enqueue(input.sessionKey, { kind: 'spawn', input });
+
+/** Fails with its call, for whoever waits; nobody has to. */
+export const writeToPty = (sessionKey: string, data: string): Promise<unknown> =>
+  enqueue(sessionKey, { kind: 'write', data });
+
+/** Behind its spawn, or the program would start after its end. */
+export const killPty = (sessionKey: string): void => void enqueue(sessionKey, { kind: 'kill' });
+
+export const resizePty = (sessionKey: string, cols: number, rows: number): void =>
+  void enqueue(sessionKey, { kind: 'resize', cols, rows });
+
+/** A program draws its screen anew when its size changes, so the pty goes to another size and back. */
+export function redrawPty(sessionKey: string, cols: number, rows: number): void {
+  void enqueue(sessionKey, { kind: 'detour', cols: Math.max(2 * cols, cols + 200), rows });
+  resizePty(sessionKey, cols, rows);
+}

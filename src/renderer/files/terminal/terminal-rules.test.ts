@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest';
+import { promptText } from './dropped-files.ts';
+import { terminalKeyAction } from './keys.ts';
+import { handleOsc52 } from './osc52.ts';
+import { findBoxPaths } from './path-links.ts';
+
+test.each([
+  ['Shift+Enter', 'pc', 'new-line'],
+  ['Shift+Cmd+Enter', 'mac', undefined],
+  ['Cmd+b', 'mac', 'leave-to-page'],
+  ['Ctrl+b', 'pc', undefined],
+  ['Cmd+c', 'mac, selected', 'copy'],
+  ['Cmd+c', 'mac', undefined],
+  ['Ctrl+c', 'pc, selected', undefined],
+  ['Ctrl+Shift+C', 'pc, selected', 'copy'],
+  ['Cmd+v', 'mac', 'paste'],
+  ['Ctrl+Shift+V', 'mac', undefined],
+  ['Ctrl+Alt+Shift+V', 'pc', undefined],
+  ['Cmd+f', 'mac', 'find'],
+  ['Ctrl+Shift+K', 'pc', 'clear'],
+])('%s (%s) is %s', (keys, where, action) => {
+  const [metaKey, ctrlKey, altKey, shiftKey] = ['Cmd', 'Ctrl', 'Alt', 'Shift'].map(key => keys.includes(key));
+  const press = { key: keys.split('+').at(-1), metaKey, ctrlKey, altKey, shiftKey } as KeyboardEvent;
+  expect(terminalKeyAction(press, where.includes('mac'), where.includes('selected'))).toBe(action);
+});
+
+test.each([
+  ['c;Y2Fmw6kg4pyT', 'café ✓'],
+  [';Y2Fm6Q==', 'café'],
+  ['c;?', null],
+  ['c;', null],
+  ['Y2Fm', null],
+  ['c;*not base64*', null],
+])('the clipboard sequence %s writes %s, and logs none of it', (data, text) => {
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const write = vi.fn();
+  expect(handleOsc52(data, write)).toBe(text !== null);
+  expect(write.mock.calls).toEqual(text ? [[text]] : []);
+  expect(log.mock.calls.join()).not.toMatch(/caf|Y2F/);
+  log.mockRestore();
+});
+
+test.each([
+  ['see /tmp/x. and ~/notes, (/a/b-)', ['/tmp/x', '~/notes', '/a/b-']],
+  ['/tmp ~user src/a/b 1/2/3', []],
+])('the paths in %s', (row, paths) => expect(findBoxPaths(row).map(({ path }) => path)).toEqual(paths));
+
+test('dropped paths are typed as one word each, and never when they hold a key', () => {
+  expect(promptText(['/a/b@2.png', "/a/it's $(here).txt"])).toBe(
+    String.raw`/a/b@2.png '/a/it'\''s $(here).txt' `,
+  );
+  expect(() => promptText(['/a/ok', '/a/\x15reboot\n'])).toThrow('control character');
+});

@@ -1,0 +1,135 @@
+/** One text, to read and to search. The widget lives as long as the view: every change is made in place. */
+import { LanguageDescription } from '@codemirror/language';
+import { languages } from '@codemirror/language-data';
+import { gotoLine, search, searchKeymap } from '@codemirror/search';
+import { Compartment, EditorState, type Extension, RangeSet, type Text } from '@codemirror/state';
+import {
+  Decoration,
+  drawSelection,
+  EditorView,
+  GutterMarker,
+  gutterLineClass,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+} from '@codemirror/view';
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
+import { useResolvedTheme } from '../../foundation/theme/theme.ts';
+import { CODE_THEMES } from './code-theme.ts';
+import styles from './explorer-viewer.module.css';
+import { findPlaceAgain, minimalChange } from './text-change.ts';
+
+export const languageDescriptionFor = (filename: string): LanguageDescription | null =>
+  LanguageDescription.matchFilename(languages, filename);
+
+const themeSlot = new Compartment();
+const languageSlot = new Compartment();
+const targetSlot = new Compartment();
+
+const TARGET_LINE = Decoration.line({ class: 'cm-brelo-target' });
+const TARGET_GUTTER = new (class extends GutterMarker {
+  override elementClass = 'cm-brelo-target-gutter';
+})();
+
+function targetExtension(doc: Text, start: number, end: number): Extension {
+  const starts = Array.from({ length: end - start + 1 }, (_, offset) => doc.line(start + offset).from);
+  return [
+    EditorView.decorations.of(Decoration.set(starts.map(at => TARGET_LINE.range(at)))),
+    gutterLineClass.of(RangeSet.of(starts.map(at => TARGET_GUTTER.range(at)))),
+  ];
+}
+
+/** The widget keeps a place that the edit leaves alone. With changes above and below it, the edit spans it. */
+function replaceText(view: EditorView, from: string, to: string): void {
+  const changes = minimalChange(from, to);
+  const scrolled = view.scrollDOM.getBoundingClientRect().top - view.documentTop;
+  const first = view.lineBlockAtHeight(scrolled);
+  const isSpanned = changes.from < first.from && first.from < changes.to;
+  const backToPlace = () =>
+    EditorView.scrollIntoView(findPlaceAgain(from, to, first.from), {
+      y: 'start',
+      yMargin: first.top - scrolled,
+    });
+  view.dispatch({ changes, effects: isSpanned ? backToPlace() : [] });
+}
+
+interface CodeViewerProps {
+  text: string;
+  filename: string;
+  line?: number;
+  endLine?: number;
+}
+
+export function CodeViewer({ text: written, filename, line, endLine }: CodeViewerProps) {
+  // The widget holds line feeds only, and its positions count those.
+  const text = useMemo(() => written.replace(/\r\n?/g, '\n'), [written]);
+  const theme = useResolvedTheme();
+  const parent = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView>(null!);
+  const held = useRef(text);
+  const scrolledTo = useRef('');
+
+  const create = useEffectEvent(
+    () =>
+      new EditorView({
+        parent: parent.current!,
+        doc: text,
+        extensions: [
+          EditorView.editable.of(false),
+          EditorState.readOnly.of(true),
+          lineNumbers(),
+          highlightSpecialChars(),
+          drawSelection(),
+          search({ top: true }),
+          keymap.of([...searchKeymap, { key: 'Mod-l', run: gotoLine, preventDefault: true }]),
+          EditorView.contentAttributes.of({ tabindex: '0', 'aria-label': filename }),
+          themeSlot.of(CODE_THEMES[theme]),
+          languageSlot.of([]),
+          targetSlot.of([]),
+        ],
+      }),
+  );
+  useLayoutEffect(() => {
+    view.current = create();
+    return () => {
+      view.current.destroy();
+      scrolledTo.current = '';
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    if (held.current !== text) replaceText(view.current, held.current, text);
+    held.current = text;
+
+    const { doc } = view.current.state;
+    const start = Math.min(line ?? 0, doc.lines);
+    const end = Math.max(start, Math.min(endLine ?? start, doc.lines));
+    const effects = [targetSlot.reconfigure(start >= 1 ? targetExtension(doc, start, end) : [])];
+    if (start >= 1 && scrolledTo.current !== `${start}-${end}`) {
+      const yMargin = Math.round(parent.current!.clientHeight / 3);
+      effects.push(EditorView.scrollIntoView(doc.line(start).from, { y: 'start', yMargin }));
+    }
+    scrolledTo.current = `${start}-${end}`;
+    view.current.dispatch({ effects });
+  }, [text, line, endLine]);
+
+  useLayoutEffect(
+    () => view.current.dispatch({ effects: themeSlot.reconfigure(CODE_THEMES[theme]) }),
+    [theme],
+  );
+
+  useEffect(() => {
+    let wanted = true;
+    languageDescriptionFor(filename)
+      ?.load()
+      .then(
+        language => wanted && view.current.dispatch({ effects: languageSlot.reconfigure(language) }),
+        error => console.warn('[explorer] language load failed:', filename, error),
+      );
+    return () => {
+      wanted = false;
+    };
+  }, [filename]);
+
+  return <div ref={parent} className={styles.code} />;
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { PeekResult } from '../../transcript/media/peek.ts';
+import { linkTarget } from './follow-link.ts';
+import { minimalChange } from './text-change.ts';
+import { afterLoad } from './use-file.ts';
+
+const OUTCOMES = {
+  old: { status: 'text', text: 'old', size: 3 },
+  new: { status: 'text', text: 'new', size: 3 },
+  picture: { status: 'media', kind: 'image', size: 3 },
+  offline: { status: 'failed', reason: 'network' },
+  gone: { status: 'failed', reason: 'missing' },
+} satisfies Record<string, PeekResult>;
+
+test.each([
+  ['old', 'old', 'old', 0],
+  ['old', 'new', 'new', 1],
+  ['old', 'offline', 'old', 0],
+  ['old', 'gone', 'gone', 1],
+  ['offline', 'new', 'new', 0],
+  ['picture', 'picture', 'picture', 1],
+] as const)('%s, written to and loaded as %s, shows %s with %i changes', (before, loaded, shown, changes) => {
+  const held = { outcome: OUTCOMES[before], mtimeMs: 1, changes: 0 };
+  expect(afterLoad(held, { ...OUTCOMES[loaded] }, 2)).toMatchObject({ outcome: OUTCOMES[shown], changes });
+});
+
+test.each([
+  ['abcdef', 'abXYef', { from: 2, to: 4, insert: 'XY' }],
+  ['aaa', 'aa', { from: 2, to: 3, insert: '' }],
+  ['a', 'a\n', { from: 1, to: 1, insert: '\n' }],
+])('%j becomes %j by one edit', (from, to, change) => expect(minimalChange(from, to)).toEqual(change));
+
+test.each([
+  ['my%20notes.md?raw#l10-L20', { path: 'my notes.md', line: 10, endLine: 20 }],
+  ['a.md#L9-L3', { path: 'a.md', line: 9 }],
+  ['a.md#L0', { path: 'a.md' }],
+  ['100%.md#step:2', { path: '100%.md' }],
+])('the link %s', (href, target) => expect(linkTarget(href)).toEqual(target));

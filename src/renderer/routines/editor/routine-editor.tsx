@@ -1,0 +1,214 @@
+/** The dialog that makes a routine or changes one. It lives for one opening. */
+import { NotebookText, Sparkles } from 'lucide-react';
+import { type ChangeEvent, useId, useMemo, useRef, useState } from 'react';
+import type { ModelSelection, ProviderModel } from '../../../shared/chat.ts';
+import type { Routine } from '../../../shared/routines.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { nowMs } from '../../foundation/clock.ts';
+import { ChipGroup } from '../../foundation/kit/chips.tsx';
+import { Field } from '../../foundation/kit/form.tsx';
+import { useStore } from '../../foundation/store/store.ts';
+import { useRead } from '../../foundation/use-read.ts';
+import { ModelMenu } from '../../models/model-menu.tsx';
+import type { ModelGroups } from '../../rules/models.ts';
+import { listOf } from '../../rules/values.ts';
+import { Notice } from '../pieces.tsx';
+import { modelLabel, NOTIFY_OPTIONS } from '../wording.ts';
+import styles from './dialog.module.css';
+import { FolderButton, LabelledBlock, PickerButton, RadioCard, RoutineModal, SideBySide } from './dialog.tsx';
+import {
+  canSaveDraft,
+  draftErrors,
+  draftFromRoutine,
+  draftToInput,
+  emptyDraft,
+  type RoutineDraft,
+} from './draft.ts';
+import { type SavingResults, useSaving } from './saving.ts';
+import { WhenBlock } from './when-block.tsx';
+
+const ROLL_UP_OPTIONS = [
+  { value: 'update', label: 'Update it' },
+  { value: 'new', label: 'Add a new one' },
+] as const;
+
+const CHECKED_FIELDS = ['name', 'prompt', 'directory', 'schedule'] as const;
+type CheckedField = (typeof CHECKED_FIELDS)[number];
+
+interface RoutineEditorProps extends SavingResults {
+  open: boolean;
+  /** Null for a new one. */
+  routine: Routine | null;
+  tz: string;
+  onClose: () => void;
+}
+
+export function RoutineEditor({ open, routine, tz, onClose, ...results }: RoutineEditorProps) {
+  const [draft, setDraft] = useState(() =>
+    routine ? draftFromRoutine(routine) : emptyDraft(useStore.getState().projects[0]?.defaultCwd),
+  );
+  const [touched, setTouched] = useState<readonly CheckedField[]>([]);
+  const set = (patch: Partial<RoutineDraft>) => setDraft(held => ({ ...held, ...patch }));
+  const { save, test } = useSaving({
+    open,
+    isNew: !routine,
+    what: routine ? 'save the routine' : 'create the routine',
+    send: input => (routine ? boxApi().routinesUpdate(routine.id, input) : boxApi().routinesCreate(input)),
+    savedText: name => `${routine ? 'Saved' : 'Created'} ${name}`,
+    ...results,
+  });
+
+  const errors = draftErrors(draft, nowMs());
+  const canSave = canSaveDraft(draft, nowMs());
+  const shownError = (field: CheckedField) => (touched.includes(field) ? errors[field] : null);
+  // A day of the month that is only being retyped is no mistake yet.
+  const tellsAtOnce = draft.schedule.kind !== 'monthly' || draft.schedule.dom > 0;
+  const id = useId();
+  const textField = (field: 'name' | 'prompt') => ({
+    id: `${id}-${field}`,
+    mono: false,
+    value: draft[field],
+    invalid: shownError(field) !== null,
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      set({ [field]: event.target.value }),
+    onBlur: () => setTouched(held => [...held, field]),
+  });
+
+  return (
+    <RoutineModal
+      open={open}
+      title={routine ? 'Edit routine' : 'New routine'}
+      onClose={onClose}
+      confirm={{
+        label: routine ? 'Save' : 'Create routine',
+        busy: save.busy,
+        disabled: !canSave || test.busy,
+        onClick: () => void save.run(draftToInput(draft)),
+      }}
+      testRun={{
+        busy: test.busy,
+        disabled: save.busy,
+        onClick() {
+          setTouched(CHECKED_FIELDS);
+          if (canSave) return void test.run(draftToInput(draft));
+          // The first thing that is missing may be scrolled out of sight.
+          const wrong = CHECKED_FIELDS.find(field => errors[field]);
+          document.getElementById(`${id}-${wrong}`)?.focus();
+        },
+      }}
+    >
+      <LabelledBlock label="Name" htmlFor={`${id}-name`} error={shownError('name')}>
+        <Field placeholder="Daily analytics digest" autoComplete="off" {...textField('name')} />
+      </LabelledBlock>
+      <LabelledBlock
+        label="What should it do each time?"
+        htmlFor={`${id}-prompt`}
+        help="Write it for someone starting fresh each time. Tip: try it once in a normal chat first."
+        error={shownError('prompt')}
+      >
+        <Field multiline rows={4} {...textField('prompt')} />
+      </LabelledBlock>
+      <SideBySide>
+        <LabelledBlock label="Folder" error={shownError('directory')}>
+          <FolderButton
+            folder={draft.directory}
+            placeholder="Choose a folder…"
+            onChange={directory => set({ directory })}
+          />
+        </LabelledBlock>
+        <LabelledBlock label="Model">
+          <ModelButton model={draft.model} onChange={model => set({ model })} />
+        </LabelledBlock>
+      </SideBySide>
+      <WhenBlock
+        draft={draft}
+        tz={tz}
+        error={tellsAtOnce ? errors.schedule : shownError('schedule')}
+        onChange={set}
+      />
+      <LabelledBlock label="What it's allowed to do">
+        <div role="radiogroup" aria-label="Access" className={styles.sides}>
+          <RadioCard
+            title="Read and report"
+            sub="Can read files, run commands and use your connectors. Its edit tools are off; commands still run in your folder."
+            selected={draft.access === 'read'}
+            onSelect={() => set({ access: 'read' })}
+          />
+          <RadioCard
+            title="Make changes"
+            sub="Works on its own branch each run and can open a draft PR."
+            selected={draft.access === 'edit'}
+            onSelect={() => set({ access: 'edit' })}
+          />
+        </div>
+      </LabelledBlock>
+      <LabelledBlock label="Tell me">
+        <ChipGroup
+          label="Notify"
+          value={draft.notify}
+          options={NOTIFY_OPTIONS}
+          onChange={notify => set({ notify })}
+        />
+      </LabelledBlock>
+      <LabelledBlock
+        label="If the last report is still unread"
+        help="Updating keeps one up-to-date report until you read it — the next run folds in what you haven't seen."
+      >
+        <ChipGroup
+          label="Unread reports"
+          value={draft.rollUp ? 'update' : 'new'}
+          options={ROLL_UP_OPTIONS}
+          onChange={value => set({ rollUp: value === 'update' })}
+        />
+      </LabelledBlock>
+      <Notice icon={NotebookText}>
+        Each run starts fresh but reads <b>what the routine remembers</b> from earlier runs, then updates it.
+        You can read and edit that on the routine's page.
+      </Notice>
+    </RoutineModal>
+  );
+}
+
+function groupModels(models: readonly ProviderModel[]): ModelGroups {
+  const groups = new Map<string, ProviderModel[]>();
+  for (const model of models) {
+    if (model.enabled !== false)
+      groups.set(model.providerID, [...(groups.get(model.providerID) ?? []), model]);
+  }
+  return [...groups];
+}
+
+interface ModelButtonProps {
+  model: ModelSelection | null;
+  onChange: (model: ModelSelection | null) => void;
+}
+
+function ModelButton({ model, onChange }: ModelButtonProps) {
+  const anchor = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const { data: models, loading } = useRead('models', async () => listOf(await boxApi().opencodeModels()));
+  const groups = useMemo(() => (loading ? null : groupModels(models ?? [])), [loading, models]);
+  return (
+    <>
+      <PickerButton
+        label="Model"
+        icon={Sparkles}
+        text={modelLabel(model, models)}
+        buttonRef={anchor}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {isOpen && (
+        <ModelMenu
+          open
+          anchorRef={anchor}
+          groups={groups}
+          modelOverride={model}
+          defaultModel={null}
+          defaultRow={{ label: 'Default', sub: 'Whatever opencode picks' }}
+          onSelect={chosen => onChange(chosen && { providerID: chosen.providerID, modelID: chosen.modelID })}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </>
+  );
+}

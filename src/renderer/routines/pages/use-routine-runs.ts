@@ -1,0 +1,96 @@
+/** A routine with its runs, kept fresh, and the one of them that is being read. */
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import type { RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { useAction } from '../../foundation/use-action.ts';
+import { keepSameByKey } from '../../rules/keep-same.ts';
+import { couldNot, routinesToast, runAction } from '../actions.ts';
+import { detailIn, runDetailIn } from '../answers.ts';
+import { ABOUT_ITEM, defaultRunSelection } from '../runs.ts';
+import { useRoutinesRefetch } from '../use-routines-summary.ts';
+
+const PAGE_POLL_MS = 30_000;
+
+interface Older extends Pick<RoutineDetail, 'runs' | 'hasMore'> {
+  /** They go on from the page that this load brought, and go with it. */
+  afterLoad: number;
+}
+
+/** Another `version` reads everything anew. */
+export function useRoutineRuns(routineId: string, version: number) {
+  const [findingsOnly, setFindingsOnly] = useState(false);
+  const [loads, setLoads] = useState(0);
+  const [older, setOlder] = useState<Older | null>(null);
+  const load = async () => {
+    const detail = detailIn(await boxApi().routinesGet(routineId, { findingsOnly }));
+    setLoads(count => count + 1);
+    return detail;
+  };
+  const { data, error, reload } = useRoutinesRefetch(`${version} ${findingsOnly}`, load, PAGE_POLL_MS);
+
+  // The page stands while its list is read anew, and a new run at the top leaves the other rows as they are.
+  const [held, setHeld] = useState<{ answer: RoutineDetail; runs: RoutineRun[] } | null>(null);
+  if (data && data !== held?.answer) {
+    setHeld({ answer: data, runs: keepSameByKey(held?.runs ?? [], data.runs, run => run.id) });
+  }
+  const more = older?.afterLoad === loads ? older : null;
+  const runs = useMemo(() => data && held && [...held.runs, ...(more?.runs ?? [])], [data, held, more]);
+
+  const showOlder = useAction(null, async () => {
+    const beforeSeq = runs?.at(-1)?.seq;
+    if (beforeSeq === undefined) return;
+    const page = await runAction('load older runs', async () =>
+      detailIn(await boxApi().routinesGet(routineId, { beforeSeq, findingsOnly })),
+    );
+    if (page)
+      setOlder({ afterLoad: loads, runs: [...(more?.runs ?? []), ...page.runs], hasMore: page.hasMore });
+  });
+
+  return {
+    detail: held?.answer ?? null,
+    /** Null while they load. */
+    runs,
+    hasMore: (more ?? data)?.hasMore ?? false,
+    error,
+    loads,
+    reload,
+    findingsOnly,
+    setFindingsOnly,
+    showOlder: () => void showOlder.run(),
+  };
+}
+
+export type RoutineRuns = ReturnType<typeof useRoutineRuns>;
+
+/** The selected run, from the list or else asked for by itself. Where there is none to show, selects the default. */
+export function useSelectedRun(
+  routineId: string,
+  runs: RoutineRun[] | null,
+  selected: string | undefined,
+  select: (item: string) => void,
+): RoutineRun | null {
+  const listed = runs?.find(({ id }) => id === selected);
+  const wanted = runs && !listed && selected !== ABOUT_ITEM ? (selected ?? null) : null;
+  const fetched = useRoutinesRefetch(
+    wanted,
+    async () => runDetailIn(await boxApi().routinesRunGet(wanted!)).run,
+    PAGE_POLL_MS,
+  );
+  const isForeign = fetched.data !== null && fetched.data.routineId !== routineId;
+  const failure = fetched.data ? null : fetched.error;
+
+  const lacksSelection = runs !== null && (!selected || isForeign || failure !== null);
+  const selectDefault = useEffectEvent(() => {
+    if (failure) routinesToast('error', couldNot('open that run', failure));
+    select(defaultRunSelection(runs ?? []));
+  });
+  useEffect(() => {
+    if (lacksSelection) selectDefault();
+  }, [lacksSelection]);
+
+  // A report that is being read stays when its row leaves the list.
+  const run = listed ?? (isForeign ? null : fetched.data);
+  const [last, setLast] = useState(run);
+  if (run && run !== last) setLast(run);
+  return run ?? (last?.id === selected ? last : null);
+}

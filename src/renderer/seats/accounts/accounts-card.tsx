@@ -1,0 +1,134 @@
+/** Every way to reach a model that costs something and can run out, in one list. */
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { refreshAccounts } from '../../foundation/accounts.ts';
+import { boxApi, installedApi } from '../../foundation/api.ts';
+import { useBoxCapability } from '../../foundation/capabilities.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { ErrorLine, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
+import { BreloLoader } from '../../foundation/kit/progress.tsx';
+import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useCachedResource } from '../../foundation/use-cached-resource.ts';
+import { useRead } from '../../foundation/use-read.ts';
+import { useRoutingCatalog } from '../../models/identity/routing-catalog.ts';
+import { messageOf } from '../../rules/failures.ts';
+import looks from '../looks.module.css';
+import { bringIntoView } from '../pieces.tsx';
+import { useTurns } from '../use-turns.ts';
+import { type Accounts, buildAccountRows, fallbackRowState, mapOf, readAccounts } from './account-rows.ts';
+import styles from './accounts.module.css';
+import { CustomProviderForm } from './custom-provider-form.tsx';
+import { EndpointRow } from './endpoint-row.tsx';
+import { UnpricedModelsPanel } from './model-prices.tsx';
+import type { AccountList } from './row-controls.tsx';
+import { SubscriptionRow } from './subscription-row.tsx';
+
+async function readRowStates() {
+  try {
+    return mapOf((await boxApi().accountsRowStates()).rows);
+  } catch (error) {
+    console.warn('[accounts] row states read failed:', messageOf(error));
+    throw error;
+  }
+}
+
+/** The box's own words for each row. They follow from the accounts and from their usage. */
+function useRowStates(accounts: Accounts | null, isKnown: boolean) {
+  const usage = useStore(state => state.usage);
+  const states = useRead(isKnown && installedApi().accountsRowStates ? 'row-states' : null, readRowStates);
+  const read = useRef({ accounts, usage });
+  const { reload } = states;
+  useEffect(() => {
+    if (read.current.accounts !== accounts || read.current.usage !== usage) void reload();
+    read.current = { accounts, usage };
+  }, [accounts, usage, reload]);
+  return states;
+}
+
+export function AccountsCard() {
+  const resource = useCachedResource('accounts', readAccounts);
+  const accounts = resource.data;
+  const { matcher } = useRoutingCatalog();
+  const isTooOld = useBoxCapability('accounts-copy-1') === false;
+  const states = useRowStates(accounts, !isTooOld);
+  const turns = useTurns();
+  const [connecting, setConnecting] = useState<string | null>(null);
+  const [confirming, setConfirming] = useState<string | null>(null);
+  const [modelChanges, setModelChanges] = useState(0);
+  const rows = useMemo(() => (accounts ? buildAccountRows(accounts, matcher) : []), [accounts, matcher]);
+  useEffect(() => void refreshAccounts(), []);
+
+  const list: AccountList = {
+    ...turns,
+    reload: resource.refresh,
+    reloadModels() {
+      refreshModelCatalog();
+      setModelChanges(count => count + 1);
+      return resource.refresh();
+    },
+    change: (id, change) => turns.run(id, () => resource.mutate(change)),
+    connecting,
+    setConnecting,
+    confirming,
+    setConfirming,
+  };
+
+  return (
+    <div className={styles.zones}>
+      <div className={classes(looks.pile, looks.close)}>
+        <p className={looks.faint}>
+          Subscriptions and custom endpoints are both a way to reach a model that costs something and can run
+          out.
+        </p>
+        {resource.error && (
+          <div key={resource.error} ref={bringIntoView}>
+            <ErrorLine message={resource.error} />
+          </div>
+        )}
+        {isTooOld && <UpdateBoxNote />}
+        {states.error && (
+          <div className={looks.line}>
+            <ErrorLine message="Couldn't load account states." />
+            <Button tone="default" size="sm" onClick={() => void states.reload()}>
+              Retry
+            </Button>
+          </div>
+        )}
+        {resource.loading && <BreloLoader label="Loading accounts" />}
+        {accounts && rows.length === 0 && <p className={looks.faint}>No accounts configured yet.</p>}
+      </div>
+      {accounts &&
+        rows.map(row => {
+          const state = states.data?.get(row.id) ?? fallbackRowState(row, accounts);
+          return (
+            <section key={row.id} aria-label={row.name} className={looks.pile}>
+              <ErrorBoundary data={[row, state.text]}>
+                {row.kind === 'subscription' ? (
+                  <SubscriptionRow row={row} state={state} list={list} status={row.status} />
+                ) : (
+                  <EndpointRow
+                    row={row}
+                    state={state}
+                    list={list}
+                    endpoint={row.endpoint}
+                    accounts={accounts}
+                  />
+                )}
+              </ErrorBoundary>
+            </section>
+          );
+        })}
+      <UnpricedModelsPanel
+        names={new Map(rows.map(({ id, name }) => [id, name]))}
+        modelChanges={modelChanges}
+      />
+      <CustomProviderForm onSaved={list.reloadModels} />
+      <p className={looks.help}>
+        One list: subscriptions and custom endpoints are both a way to reach a model that costs something and
+        can run out. Supported rows show real numbers; custom rows show none, and say what Auto still needs.
+      </p>
+    </div>
+  );
+}

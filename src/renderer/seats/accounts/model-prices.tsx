@@ -1,0 +1,178 @@
+/** The optimizer trims only models whose prices it knows: here the user gives those that it lacks. */
+import { useEffect, useState } from 'react';
+import type { ModelsSetPriceReply, PriceDraft, UnpricedGroup } from '../../../shared/accounts.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { Field } from '../../foundation/kit/form.tsx';
+import { Spin } from '../../foundation/kit/progress.tsx';
+import { useAction } from '../../foundation/use-action.ts';
+import { useRead } from '../../foundation/use-read.ts';
+import { failureText } from '../../rules/failures.ts';
+import { countOf } from '../../rules/format.ts';
+import { listOf } from '../../rules/values.ts';
+import looks from '../looks.module.css';
+import { Fold, OutcomeLine, submitBy } from '../pieces.tsx';
+import { ACCOUNTS_ERROR_FALLBACK } from '../seat-words.ts';
+import styles from './accounts.module.css';
+
+type Saved = Extract<ModelsSetPriceReply, { ok: true }>;
+type OnSaved = (providerID: string, modelID: string, reply: Saved) => void;
+
+interface UnpricedModelsPanelProps {
+  /** By provider id. */
+  names: ReadonlyMap<string, string>;
+  /** Grows when the user has changed the models on offer. */
+  modelChanges: number;
+}
+
+export function UnpricedModelsPanel({ names, modelChanges }: UnpricedModelsPanelProps) {
+  const { data, reload } = useRead('prices', () => boxApi().optimizerPrices());
+  /** A save answers with the groups that are left. They stand until the next read. */
+  const [left, setLeft] = useState<{ after: typeof data; groups: UnpricedGroup[] } | null>(null);
+  const [notices, setNotices] = useState<(Saved & { key: string; modelID: string })[]>([]);
+  useEffect(() => {
+    if (modelChanges > 0) void reload();
+  }, [modelChanges, reload]);
+
+  const saved: OnSaved = (providerID, modelID, reply) => {
+    const key = `${providerID}/${modelID}`;
+    if (Array.isArray(reply.unpricedByProvider)) setLeft({ after: data, groups: reply.unpricedByProvider });
+    else void reload();
+    setNotices(before => [...before.filter(notice => notice.key !== key), { ...reply, key, modelID }]);
+  };
+
+  const groups = listOf(left?.after === data ? left?.groups : data?.unpricedByProvider).filter(Boolean);
+  if (groups.length + notices.length === 0) return null;
+  return (
+    <div className={classes(looks.pile, looks.close)}>
+      {groups.map(({ providerID, models }) => (
+        <PriceGroup
+          key={providerID}
+          providerID={providerID}
+          name={names.get(providerID) ?? providerID}
+          models={listOf(models)}
+          onSaved={saved}
+        />
+      ))}
+      {notices.map(({ key, modelID, message, warning }) => (
+        <div key={key} role="status" className={looks.help}>
+          <p className={looks.ok}>
+            <code>{modelID}</code> · {message}
+          </p>
+          {warning && <p>{warning}</p>}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function PriceGroup({
+  providerID,
+  name,
+  models,
+  onSaved,
+}: UnpricedGroup & { name: string; onSaved: OnSaved }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <Fold open={open} onToggle={setOpen}>
+        <span className={styles.unpriced}>
+          <b>{name}</b> <span className={looks.warn}>No prices — the optimizer won't trim these models</span>{' '}
+          <span className={looks.faint}>({countOf(models.length, 'model')})</span>
+        </span>
+      </Fold>
+      <div hidden={!open} className={classes(looks.pile, looks.close, styles.folded)}>
+        {models.map(modelID => (
+          <ModelPriceRow key={modelID} providerID={providerID} modelID={modelID} onSaved={onSaved} />
+        ))}
+      </div>
+    </>
+  );
+}
+
+const EMPTY_PRICE_DRAFT: PriceDraft = { input: '', output: '', cacheRead: '', cacheWrite: '' };
+
+const RATES: { rate: keyof PriceDraft; slug: string; label: string; example: string }[] = [
+  { rate: 'input', slug: 'input', label: 'Input', example: '3' },
+  { rate: 'output', slug: 'output', label: 'Output', example: '15' },
+  { rate: 'cacheRead', slug: 'cache-read', label: 'Cache read', example: '0.3' },
+  { rate: 'cacheWrite', slug: 'cache-write', label: 'Cache write (optional)', example: '3.75' },
+];
+
+function ModelPriceRow({
+  providerID,
+  modelID,
+  onSaved,
+}: {
+  providerID: string;
+  modelID: string;
+  onSaved: OnSaved;
+}) {
+  const [open, setOpen] = useState(false);
+  const [draft, setDraft] = useState(EMPTY_PRICE_DRAFT);
+  const [refusedRate, setRefusedRate] = useState<keyof PriceDraft | undefined>();
+  const save = useAction(null, async () => {
+    setRefusedRate(undefined);
+    const reply = await boxApi()
+      .modelsSetPrice({ providerID, modelID, draft })
+      .catch(error =>
+        Promise.reject(new Error(`Couldn't save — ${failureText(error)}. Nothing was changed; try again.`)),
+      );
+    if (reply?.ok) return onSaved(providerID, modelID, reply);
+    setRefusedRate(RATES.find(({ rate }) => rate === reply?.field)?.rate);
+    throw new Error(reply?.message || ACCOUNTS_ERROR_FALLBACK);
+  });
+  const fieldId = `price-${providerID}-${modelID}`.replace(/[^\w-]/g, '_');
+  const errorAt = (rate: typeof refusedRate) =>
+    save.error && refusedRate === rate && <OutcomeLine ok={false} text={save.error} />;
+
+  return (
+    <>
+      <div className={looks.line}>
+        <code className={classes(looks.figure, looks.cut)} title={modelID}>
+          {modelID}
+        </code>
+        <Button tone="default" size="sm" hook={looks.push} ariaPressed={open} onClick={() => setOpen(!open)}>
+          {open ? 'Cancel' : 'Set prices'}
+        </Button>
+      </div>
+      {open && (
+        <form
+          className={classes(looks.pile, looks.nest)}
+          aria-label={`Prices of ${modelID}`}
+          onSubmit={submitBy(save.run)}
+        >
+          <p className={looks.help}>
+            Dollars per million tokens. Input, output and cache read are required. Leave cache write empty if
+            the provider charges nothing extra to cache.
+          </p>
+          <div className={looks.halves}>
+            {RATES.map(({ rate, slug, label, example }) => (
+              <Field
+                key={rate}
+                id={`${fieldId}-${slug}`}
+                label={label}
+                placeholder={`e.g. ${example}`}
+                inputMode="decimal"
+                value={draft[rate]}
+                disabled={save.busy}
+                invalid={!!errorAt(rate)}
+                footer={errorAt(rate)}
+                onChange={({ target }) => {
+                  setDraft({ ...draft, [rate]: target.value });
+                  save.clearError();
+                }}
+              />
+            ))}
+          </div>
+          {errorAt(undefined)}
+          <Button tone="primary" type="submit" ariaDisabled={save.busy}>
+            {save.busy && <Spin />}
+            {save.busy ? 'Saving…' : 'Save prices'}
+          </Button>
+        </form>
+      )}
+    </>
+  );
+}

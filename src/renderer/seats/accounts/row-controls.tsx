@@ -1,0 +1,129 @@
+/** What the rows of subscriptions and of endpoints have in common. */
+import { type ReactNode, useState } from 'react';
+import type { AccountRowState } from '../../../shared/accounts.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { ConfirmInline } from '../../foundation/kit/confirm-inline.tsx';
+import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { failureText } from '../../rules/failures.ts';
+import looks from '../looks.module.css';
+import { type Outcome, OutcomeLine, ownEscape } from '../pieces.tsx';
+import type { Turns } from '../use-turns.ts';
+import type { AccountListRow } from './account-rows.ts';
+import styles from './accounts.module.css';
+
+/** The card, to its rows. All keys are row ids. */
+export interface AccountList extends Turns {
+  reload: () => Promise<void>;
+  /** The same, after a change of the models on offer. */
+  reloadModels: () => Promise<void>;
+  /** An action whose failure is told at the top of the card. */
+  change: (id: string, change: () => Promise<unknown>) => Promise<void>;
+  connecting: string | null;
+  setConnecting: (id: string | null) => void;
+  confirming: string | null;
+  setConfirming: (id: string | null) => void;
+}
+
+export interface RowProps {
+  row: AccountListRow;
+  state: AccountRowState;
+  list: AccountList;
+}
+
+/** For a call that tests something and says how it went. */
+export async function outcomeOf(
+  call: Promise<{ ok: boolean; message?: string }>,
+  passed: string,
+  failed: string,
+): Promise<Outcome> {
+  try {
+    const reply = await call;
+    const ok = reply?.ok === true;
+    return { ok, text: reply?.message || (ok ? passed : failed) };
+  } catch (error) {
+    return { ok: false, text: failureText(error) || failed };
+  }
+}
+
+const STATE_TONE_CLASS = new Map([
+  ['ok', looks.ok],
+  ['warn', looks.warn],
+  ['danger', looks.danger],
+]);
+
+const RETRY_TITLES = {
+  endpoint: "I've topped this up — clears the flag, sends no traffic.",
+  subscription: 'Re-read the meter and clear the out-of-credit flag if it reports funds.',
+};
+
+interface RowHeadProps extends RowProps {
+  /** What the row takes away once the user has confirmed it; null when it offers nothing of the kind. */
+  removal: { label: string; act: () => Promise<unknown> } | null;
+  /** The row's own buttons. They give way to a retry and to the question before a removal. */
+  children: ReactNode;
+}
+
+export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
+  const [retried, setRetried] = useState<Outcome | null>(null);
+  const canRetry = state.control === 'retry';
+  if (retried && !canRetry) setRetried(null);
+  const busy = list.busy === row.id;
+  const asked = !canRetry && list.confirming === row.id ? removal : null;
+  const stopAsking = () => list.setConfirming(null);
+
+  const retry = async () => {
+    setRetried(await outcomeOf(boxApi().accountsRetry(row.id), 'Retry done.', 'Retry failed — try again.'));
+    await list.reload();
+  };
+  const remove = (act: () => Promise<unknown>) => void list.change(row.id, () => act().finally(stopAsking));
+
+  return (
+    <>
+      <SettingsRow name={row.name} help={row.help}>
+        <div className={styles.control}>
+          <div className={looks.line}>
+            <span className={classes(styles.state, STATE_TONE_CLASS.get(state.tone) ?? looks.faint)}>
+              {state.text}
+            </span>
+            {canRetry && (
+              <Button
+                tone="default"
+                title={RETRY_TITLES[row.kind]}
+                ariaDisabled={busy}
+                onClick={() => void list.run(row.id, retry)}
+              >
+                {busy ? '…' : 'Try again'}
+              </Button>
+            )}
+            {asked && (
+              <div
+                className={classes(looks.line, looks.flushEnd)}
+                ref={focusLastButton}
+                {...ownEscape(stopAsking)}
+              >
+                <ConfirmInline
+                  label={asked.label}
+                  busy={busy}
+                  onConfirm={() => remove(asked.act)}
+                  onCancel={stopAsking}
+                />
+              </div>
+            )}
+            {!canRetry && !asked && children}
+          </div>
+          {asked && (
+            <p className={classes(looks.help, styles.warning)}>
+              This restarts opencode and interrupts every running session.
+            </p>
+          )}
+        </div>
+      </SettingsRow>
+      {retried && <OutcomeLine {...retried} />}
+    </>
+  );
+}
+
+const focusLastButton = (buttons: HTMLElement | null) =>
+  (buttons?.lastElementChild as HTMLElement | null)?.focus();

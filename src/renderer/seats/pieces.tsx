@@ -1,0 +1,116 @@
+/** Small views that the seat table, the sign-ins and the accounts card all draw. */
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { Button } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
+import { Pill } from '../foundation/kit/labels.tsx';
+import looks from './looks.module.css';
+
+/** For what a press has opened: its element takes the focus, and gives it back when it goes with it. */
+export function useBorrowedFocus<T extends HTMLElement>() {
+  const element = useRef<T>(null);
+  useEffect(() => {
+    const opener = document.activeElement as HTMLElement | null;
+    element.current?.focus();
+    return () => {
+      if (document.activeElement === document.body) opener?.focus({ preventScroll: true });
+    };
+  }, []);
+  return element;
+}
+
+/** For a form whose fields are disabled while it works: the focus waits on its button. */
+export const submitBy = (act: () => unknown) => (event: FormEvent) => {
+  event.preventDefault();
+  (event.nativeEvent as SubmitEvent).submitter?.focus();
+  act();
+};
+
+/** As a `ref`: for a failure that is told far from the control that met it. */
+export const bringIntoView = (element: HTMLElement | null): void =>
+  void element?.scrollIntoView({ block: 'nearest' });
+
+/** Props by which Escape ends this, and leaves open whatever it stands in. */
+export const ownEscape = (leave: () => void) => ({
+  'data-esc-owned': '',
+  onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    leave();
+  },
+});
+
+interface FoldProps {
+  open: boolean;
+  onToggle: (open: boolean) => void;
+  /** For an aside. */
+  faint?: boolean;
+  children: ReactNode;
+}
+
+export const Fold = ({ open, onToggle, faint, children }: FoldProps) => (
+  <button
+    type="button"
+    className={classes(looks.fold, faint ? looks.help : classes(looks.muted, looks.medium))}
+    aria-expanded={open}
+    onClick={() => onToggle(!open)}
+  >
+    {open ? <ChevronDown size={12} aria-hidden /> : <ChevronRight size={12} aria-hidden />}
+    {children}
+  </button>
+);
+
+/** A neutral pill that shows its shape. */
+export const PlainPill = ({ title, children }: { title?: string; children: ReactNode }) => (
+  <span className={looks.plainPill} title={title}>
+    <Pill tone="neutral">{children}</Pill>
+  </span>
+);
+
+export interface Outcome {
+  ok: boolean;
+  text: string;
+}
+
+export const OutcomeLine = ({ ok, text }: Outcome) => (
+  <p role={ok ? 'status' : 'alert'} className={classes(looks.help, ok ? looks.ok : looks.danger)}>
+    {text}
+  </p>
+);
+
+interface QuestionInPlaceProps {
+  text: string;
+  label: string;
+  tone: 'primary' | 'danger';
+  /** The answer is on its way to the box. */
+  busy?: boolean;
+  /** Something else is. */
+  blocked?: boolean;
+  onConfirm: () => void;
+  onCancel: () => void;
+}
+
+/** Under what it asks about. The focus goes to the answer that costs nothing. */
+export function QuestionInPlace({
+  text,
+  label,
+  tone,
+  busy,
+  blocked,
+  onConfirm,
+  onCancel,
+}: QuestionInPlaceProps) {
+  const cancel = useBorrowedFocus<HTMLButtonElement>();
+  return (
+    <div role="alert" className={looks.question} {...ownEscape(onCancel)}>
+      <p>{text}</p>
+      <Button tone={tone} size="sm" ariaDisabled={busy || blocked} onClick={onConfirm}>
+        {busy ? '…' : label}
+      </Button>
+      <Button tone="ghost" size="sm" ariaDisabled={busy} buttonRef={cancel} onClick={onCancel}>
+        Cancel
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,42 @@
+/** What a change of a setting does, and what the user is told when it fails. */
+import { getBreloPreload } from '../foundation/bridge.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { reported } from './failure-notice.tsx';
+import { setDownloadsDir, setPluginsEnabled, useHostSettings } from './host-settings.ts';
+import { saveConfig, useConfigValues } from './save-config.ts';
+import { coerceSettingValue, resetAllPayload, type SettingValues } from './schema.ts';
+import { SETTINGS, type SettingEntry } from './setting-entries.ts';
+
+const FIELD_KEYS = SETTINGS.flatMap(({ configKey, control }) =>
+  configKey && control !== 'custom' ? [configKey] : [],
+);
+
+/** What the fields show. */
+export function useSettingValues(): SettingValues {
+  const values = useConfigValues(FIELD_KEYS);
+  const downloadsDir = useHostSettings(host => host.downloadsDir);
+  return getBreloPreload() ? { ...values, downloadsDir } : values;
+}
+
+const save = (patch: SettingValues): Promise<void> =>
+  typeof patch.downloadsDir === 'string'
+    ? setDownloadsDir(patch.downloadsDir, () => saveConfig(patch))
+    : saveConfig(patch);
+
+/** True when it was saved. Never fails. */
+export async function applySetting(entry: SettingEntry, value: unknown): Promise<boolean> {
+  const { configKey, label } = entry;
+  if (!configKey) return false;
+  const saving = save({ [configKey]: coerceSettingValue(entry, value) });
+  return reported(saving, `err-${configKey}`, `Couldn't set ${label.toLowerCase()}.`);
+}
+
+export const resetAll = () =>
+  reported(save(resetAllPayload(SETTINGS)), 'err-reset', "Couldn't reset settings.");
+
+export const requestRestart = (): void => useStore.getState().setOpencodeRestartNeeded(true);
+
+export function togglePlugins(on: boolean): Promise<boolean> {
+  const saving = setPluginsEnabled(on).then(told => told && requestRestart());
+  return reported(saving, 'err-plugins', "Couldn't toggle plugins.");
+}

@@ -1,0 +1,124 @@
+import { useState } from 'react';
+import type { KnowledgePatch, KnowledgeSettings } from '../../../shared/knowledge.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { Toggle } from '../../foundation/kit/form.tsx';
+import { Callout } from '../../foundation/kit/notes.tsx';
+import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { useAction } from '../../foundation/use-action.ts';
+import { keepSame } from '../../rules/keep-same.ts';
+import { isObj } from '../../rules/values.ts';
+import { Help, Intro, Zone } from '../page-parts.tsx';
+import { useAmended } from '../use-amended.ts';
+import { useFirstRead } from './first-read.tsx';
+import styles from './knowledge.module.css';
+import { DefaultGroups, ProjectRow } from './policies.tsx';
+import { RecentChanges } from './recent-changes.tsx';
+import { ViewKnowledge } from './view-knowledge.tsx';
+import { describeSaveError, statusLines } from './wording.ts';
+
+const settingsIn = (reply: KnowledgeSettings): KnowledgeSettings | null =>
+  Array.isArray(reply?.projects) ? { ...reply, projects: reply.projects.filter(row => isObj(row)) } : null;
+
+const readSettings = async () => settingsIn(await boxApi().knowledgeSettingsGet());
+
+async function saveSettings(patch: KnowledgePatch): Promise<KnowledgeSettings> {
+  try {
+    const saved = settingsIn(await boxApi().knowledgeSettingsSet({ patch })) ?? (await readSettings());
+    if (!saved) throw new Error("The box didn't return the settings.");
+    return saved;
+  } catch (error) {
+    throw new Error(describeSaveError(error));
+  }
+}
+
+/** The choice that failed may lie far below the notice. */
+const reveal = (notice: HTMLElement | null) => void notice?.scrollIntoView?.({ block: 'nearest' });
+
+export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
+  const { data, standIn } = useFirstRead('the knowledge settings', readSettings);
+  const [settings, amend] = useAmended(data);
+  const [done, setDone] = useState<string | null>(null);
+  const {
+    run: save,
+    busy,
+    error,
+  } = useAction("Couldn't save", async (patch: KnowledgePatch, doneText: string) => {
+    setDone(null);
+    const saved = await saveSettings(patch);
+    amend(held => keepSame(held, saved));
+    setDone(doneText);
+  });
+
+  if (!settings) return standIn;
+  const { enabled, repoRules, sharing, projects } = settings;
+  const policy = { repoRules, sharing, busy, save };
+  return (
+    <>
+      <Zone>
+        <Intro>
+          Brelo learns how you work and how each project runs from your sessions, and gives new sessions a
+          short briefing. The notes are plain files you can open and edit with any editor on this box; your
+          edits win.
+        </Intro>
+        {done && (
+          <div role="status" className={styles.notice}>
+            <Callout tone="ok" size="note">
+              {done}
+            </Callout>
+          </div>
+        )}
+        {error && (
+          <div role="alert" className={styles.notice} ref={reveal}>
+            <Callout tone="danger" size="note">
+              {error}
+            </Callout>
+          </div>
+        )}
+        <SettingsRow
+          name="Shared knowledge"
+          help="Capture notes from your sessions, curate them in the background and brief new sessions."
+        >
+          <Toggle
+            ariaLabel="Shared knowledge"
+            checked={enabled === true}
+            ariaDisabled={busy}
+            onChange={on => save({ enabled: on }, `Shared knowledge turned ${on ? 'on' : 'off'}.`)}
+          />
+        </SettingsRow>
+      </Zone>
+      <Zone>
+        {/* Place of: <BackgroundStatusLine label="Background work budget" subject="Knowledge" … /> */}
+        {statusLines(settings).map(({ id, tone, text }) => (
+          <Help key={id} tone={tone === 'warn' ? tone : undefined}>
+            {text}
+          </Help>
+        ))}
+      </Zone>
+      <Zone>
+        <div>
+          <h4 className={styles.heading}>Defaults</h4>
+          <Help>Applied to every project that doesn't set its own.</Help>
+        </div>
+        <DefaultGroups {...policy} />
+        <Help>
+          Sharing controls what Brelo shows and injects. It is not access control: any session with a shell on
+          this box can read the knowledge folder.
+        </Help>
+      </Zone>
+      <Zone>
+        <h4 className={styles.heading}>Projects</h4>
+        {projects.length === 0 && (
+          <Intro>No projects detected yet. They appear here after their first session.</Intro>
+        )}
+        {projects.map(project => (
+          <ProjectRow key={project.slug} project={project} {...policy} />
+        ))}
+        <ViewKnowledge onNavigated={onNavigated} />
+      </Zone>
+      <Zone>
+        <h4 className={styles.heading}>Recent changes</h4>
+        <RecentChanges projects={projects} />
+      </Zone>
+    </>
+  );
+}

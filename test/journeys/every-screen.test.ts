@@ -1,0 +1,106 @@
+/**
+ * Every screen, first from a sound box, where it must be accessible, then from one that gets single values wrong,
+ * where it may lose a piece but never the window. A new screen adds its line to `SCREENS`.
+ *
+ * NONSENSE_ROUNDS=40 shakes it longer; a failure names its round and what the box got wrong.
+ */
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TestBox } from '../box/box.ts';
+import { workday } from '../box/fixtures.ts';
+import { talkNonsense } from '../box/nonsense.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+const ROUNDS = Number(process.env.NONSENSE_ROUNDS ?? 2);
+/** What a spoilt answer has taken away never comes, so a visit waits no longer for it than this. */
+const SHORT_PATIENCE_MS = 1500;
+const PATIENCE_MS = 40_000;
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+let page: Page;
+let box: TestBox;
+
+const shown = (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor();
+const press = (name: string | RegExp) =>
+  page.getByRole('button', { name }).filter({ visible: true }).first().click();
+const open = (name: string) => page.getByRole('treeitem', { name }).first().click();
+
+/** Each begins in a window that has just loaded, and ends when its screen stands. */
+const SCREENS: [name: string, ...steps: (() => Promise<unknown>)[]][] = [
+  ['a chat that asks for leave', () => open('Deploy billing service'), () => shown('Allow once')],
+  ['a chat with all it can hold', () => open('Investigate 500s'), () => shown('Each request takes')],
+  ['a turn as it runs', () => open('Investigate 500s'), runTurn],
+  [
+    'the model menu',
+    () => open('Investigate 500s'),
+    () => page.locator('[aria-haspopup=listbox]:visible').first().click(),
+    () => shown('Server default'),
+  ],
+  [
+    'the commands',
+    () => open('Investigate 500s'),
+    () => promptField(page).fill('/'),
+    () => page.getByRole('listbox').waitFor(),
+  ],
+  [
+    'the effort menu',
+    () => open('Investigate 500s'),
+    () => page.locator('[aria-haspopup=listbox]:visible').last().click(),
+    () => shown('Let the model decide'),
+  ],
+  ['the session palette', () => press('Search sessions'), () => shown('navigate')],
+  ['a new session', () => press('New session'), () => shown('worktree')],
+  ['a new workspace', () => press('New workspace'), () => shown(/Found \d+ repositor/)],
+];
+
+let turns = 0;
+
+async function runTurn() {
+  turns += 1;
+  const todos = [{ content: 'Count the rows', status: 'in_progress' }];
+  box.script([
+    { think: 'Hm.' },
+    { todos },
+    { call: 'bash', output: '41' },
+    { say: `Turn ${turns} is over.` },
+  ]);
+  await promptField(page).fill('Count them');
+  await promptField(page).press('Enter');
+  await shown(`Turn ${turns} is over.`);
+}
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+  ({ page, box } = client);
+});
+
+afterAll(() => client?.stop());
+
+/** A new run of the box, so that it tells everything again and not only what the page hasn't saved. */
+async function startAnew() {
+  box.restart();
+  await page.reload();
+  await page.getByRole('main').waitFor();
+}
+
+test.each(SCREENS)('%s', { timeout: 90_000 + ROUNDS * 15_000 }, async (name, ...steps) => {
+  const visit = async () => {
+    await startAnew();
+    for (const step of steps) await step();
+  };
+  await visit();
+  await expectAccessible(page);
+
+  for (let round = 1; round <= ROUNDS; round++) {
+    const nonsense = talkNonsense(box, `${name} ${round}`);
+    page.setDefaultTimeout(SHORT_PATIENCE_MS);
+    page.setDefaultNavigationTimeout(PATIENCE_MS);
+    await visit().catch(() => {});
+    page.setDefaultTimeout(PATIENCE_MS);
+    nonsense.stop();
+    const lost = page.getByText(/^Something went wrong( —|$)/);
+    await page.locator('main').or(lost).first().waitFor();
+    expect(await lost.allTextContents(), [`Round ${round}:`, ...nonsense.told].join('\n')).toEqual([]);
+  }
+});

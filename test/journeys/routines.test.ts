@@ -1,0 +1,154 @@
+/** Routines in the real window, against a box that runs them. The tests go on from where the one before ended. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { withRoutines } from '../box/routines-fixture.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+let window: Awaited<ReturnType<typeof startPaired>>;
+
+beforeAll(async () => {
+  window = await startPaired(withRoutines);
+  await window.page.setViewportSize({ width: 1300, height: 900 });
+});
+
+afterAll(() => window?.stop());
+
+const button = (name: string | RegExp) => window.page.getByRole('button', { name, exact: true }).first();
+const field = (name: string) => window.page.getByRole('textbox', { name, exact: true });
+const text = (words: string | RegExp) => window.page.getByText(words).filter({ visible: true }).first();
+const section = (name: string) => window.page.getByRole('region', { name });
+const callsOf = (channel: string) =>
+  window.box.calls.filter(call => call.channel === channel).map(({ args }) => args);
+const routinesCalled = (name: string) =>
+  window.box.state.routines.routines.filter(routine => routine.name === name);
+
+test('the morning: a report is marked read once, a second "Run now" adds no run, and the home follows the box', async () => {
+  const { page, box } = window;
+  await button('Open Routines').click();
+  await section('Running now').getByText('Docs drift check').waitFor();
+  await expectAccessible(page);
+
+  await text('Activation on Safari fell').click();
+  await page.getByRole('img', { name: 'Unread' }).first().waitFor({ state: 'detached' });
+  await page.getByRole('listbox', { name: 'Runs' }).press('j');
+  await page.getByRole('heading', { name: 'All metrics within normal range' }).waitFor();
+  await page.keyboard.press('ArrowUp');
+  await page.getByRole('heading', { name: 'Activation on Safari' }).waitFor();
+  await expectAccessible(page);
+
+  await button('Run now').click();
+  await text('Waiting in line').waitFor();
+  await button('Run now').click();
+  await text('Already waiting in line').waitFor();
+  expect(
+    box.state.routines.runs.filter(({ routineId, seq }) => routineId === 'a1b2c3d4' && seq > 23),
+  ).toHaveLength(1);
+  expect(callsOf('routines:mark-read')).toEqual([[['run_dg_23']]]);
+
+  await button('Routines').click();
+  box.release('routines');
+  await section('Running now').waitFor({ state: 'detached' });
+  await section('Unread').getByText('Daily analytics digest').waitFor();
+});
+
+test('a run that waits is answered from the home, and another from its notification', async () => {
+  const { page, box } = window;
+  await button('Answer').click();
+  await text('Routine instructions').waitFor();
+  await text('Keep them').click();
+  await button(/^Submit/).click();
+  await page.getByRole('heading', { name: '14 old bug reports are settled' }).waitFor();
+  await expectAccessible(page);
+
+  // The system's notification stands outside the page: this one is clicked as soon as it shows.
+  await page.evaluate(`globalThis.Notification = class {
+    static permission = 'granted';
+    set onclick(click) { if (this.asks) setTimeout(click); }
+    constructor(title, { body }) { this.asks = body.startsWith('Allow'); }
+  }`);
+  box.push({
+    kind: 'desktopNotify',
+    payload: { title: 'Dependency updates', body: 'Allow it?', routineRunId: 'run_du_1' },
+  });
+  await text('Allow npm install stripe@19?').waitFor();
+  await button('Answer').click();
+  await button(/^Allow once/).click();
+  await button('Follow up').waitFor();
+});
+
+test('a routine is made, tried, read, followed up and kept; a save that fails loses no word and makes no twin', async () => {
+  const { page, box } = window;
+  await button('Open Routines').click();
+  await button('New routine').click();
+  await field('Name').fill('Checkout watch');
+  await field('What should it do each time?').fill('Look at the checkout with $shop-query.');
+  await button('Custom').click();
+  await field('Cron').fill('0 0 31 2 *');
+  await text('That cron never fires').waitFor();
+  expect(await button('Create routine').isDisabled()).toBe(true);
+  await field('Cron').fill('0 8 * * 1-5');
+  await button('Folder').click();
+  await page.getByRole('dialog').nth(1).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').nth(1).waitFor({ state: 'detached' });
+  await expectAccessible(page);
+
+  const refusing = box.fail('routines:create', 'The disk is full');
+  await button('Create routine').click();
+  await text("Couldn't create the routine — The disk is full").waitFor();
+  refusing();
+  const losing = box.intercept('routines:create', (_, answer) => answer().then(() => null));
+  await button('Create routine').click();
+  await text("Couldn't create the routine — No connection to your box").waitFor();
+  losing();
+  await button('Test run now').click();
+  await page.getByRole('heading', { name: 'One change touches the checkout' }).waitFor();
+  expect(routinesCalled('Checkout watch')).toMatchObject([{ cron: '0 8 * * 1-5', enabled: false }]);
+
+  box.script([{ say: 'Android is fine.\n' }]);
+  await promptField(page).fill('And on Android?');
+  await page.keyboard.press('Enter');
+  await text('Android is fine.').waitFor();
+  await promptField(page).fill('Half a thought');
+  await button('Keep in sidebar').click();
+  await page.getByRole('treeitem', { name: 'Checkout watch', selected: true }).waitFor();
+  await button('Keep in sidebar').waitFor({ state: 'detached' });
+  await text('Android is fine.').waitFor();
+  expect(await promptField(page).inputValue()).toBe('Half a thought');
+});
+
+test("a chat's schedule becomes a routine, whose memory outlasts a refused save, and goes back into the chat", async () => {
+  const { page, box } = window;
+  const name = 'Write up what changed in billing this week';
+  const task = section('Scheduled').getByRole('listitem').filter({ hasText: name });
+  await page.getByRole('treeitem', { name: 'Deploy new billing service' }).click();
+  await button('schedules').click();
+  const preview = box.hold('routines:convert-preview');
+  await task.getByRole('button', { name: 'Make it a routine' }).click();
+  await text('Rewriting…').waitFor();
+  expect(await field('Starting memory').isEditable()).toBe(false);
+  preview.end();
+  await field('Instructions').waitFor();
+  await expectAccessible(page);
+  await page.getByRole('dialog').getByRole('button', { name: 'Make it a routine' }).click();
+
+  await button('Edit memory').click();
+  await field('Memory').fill('Billing deploys on Tuesdays.');
+  box.fail('routines:memory-set', 'The disk is full', 1);
+  await button('Save').click();
+  await text("Couldn't save the memory — The disk is full").waitFor();
+  await button('Save').click();
+  await field('Memory').waitFor({ state: 'detached' });
+  await text('Billing deploys on Tuesdays.').waitFor();
+
+  await button('New session each run').click();
+  await page.getByRole('option', { name: 'Inside a chat…' }).click();
+  await page.getByRole('radio', { name: 'Deploy new billing service', checked: true }).waitFor();
+  await expectAccessible(page);
+  await button('Move into chat').click();
+  await button('Move back to Routines').waitFor();
+  await page.getByRole('treeitem', { name: 'Deploy new billing service' }).click();
+  await task.getByRole('button', { name: 'Make it a routine' }).waitFor({ state: 'detached' });
+  await task.waitFor();
+  await expectAccessible(page);
+});

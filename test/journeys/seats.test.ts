@@ -1,0 +1,134 @@
+/** A plan runs out, and the ways on: another seat, the reset, another provider, an endpoint of one's own. */
+import type { Locator, Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { SIGN_IN_LINK } from '../box/answers/sign-ins.ts';
+import { tightPlans } from '../box/seats.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { startPaired } from '../support/paired.ts';
+
+let window: Awaited<ReturnType<typeof startPaired>>;
+
+beforeEach(async () => {
+  window = await startPaired(tightPlans);
+  await window.page.setViewportSize({ width: 1600, height: 900 });
+  await window.page.getByRole('treeitem', { name: 'Deploy billing service' }).first().click();
+});
+
+afterEach(() => window?.stop());
+
+const button = (name: string, within: Page | Locator = window.page) =>
+  within.getByRole('button', { name, exact: true }).filter({ visible: true });
+const region = (name: string) => window.page.getByRole('region', { name, exact: true });
+const see = (text: string | RegExp, within: Page | Locator = window.page) =>
+  within.getByText(text).first().waitFor();
+
+async function paste(label: string, text: string) {
+  await window.page.getByLabel(label, { exact: true }).fill(text);
+  await window.page.keyboard.press('Enter');
+}
+
+async function openAccounts() {
+  await button('plan usage').click();
+  await button('Manage seats').click();
+  await region('Priya').waitFor();
+}
+
+test('a seat runs full: the user moves to another, and lets what was stopped go on at the reset', async () => {
+  const { page, box } = window;
+  await box.waitForCall('usage:alerts');
+  box.limits.use(100);
+  await button('Keep going at reset').click();
+  await page.getByRole('checkbox', { name: 'Resume Refactor auth middleware' }).check();
+  await see('≈ 84k tokens re-read');
+  await expectAccessible(page);
+  await button('Resume 1 at reset').click();
+  await box.waitForCall('usage-stopped:stamp-last-looked');
+  expect(await page.getByText('Mira has reached its 5-hour limit').count()).toBe(1);
+
+  await button('plan usage').click();
+  const table = page.getByRole('dialog', { name: 'Plan usage' });
+  await table.getByRole('row', { name: 'Work · Mira' }).locator('[aria-describedby]').first().hover();
+  await see(/^Resets /, page.getByRole('tooltip'));
+  await page.keyboard.press('Escape');
+  await expectAccessible(page);
+  await button('Use this seat', table.getByRole('row', { name: 'Priya' })).press('Enter');
+  // Priya's seat gives the dial no reason to show, but the table is the user's to close.
+  await see('Work · Priya', table);
+  await page.keyboard.press('Escape');
+  await button('plan usage').waitFor({ state: 'detached' });
+  expect(box.calls.filter(({ channel }) => channel.includes('abort'))).toEqual([]);
+
+  box.limits.reset();
+  await page.getByText('Mira has reached').waitFor({ state: 'detached' });
+  expect(box.state.usageStopped).toEqual([]);
+});
+
+test('an expired seat is signed back in, and a login of another organisation becomes an account', async () => {
+  const { page, box } = window;
+  await openAccounts();
+  const link = page.locator(`a[href="${SIGN_IN_LINK}"]`);
+
+  await button('Sign back in', region('Personal')).click();
+  await link.waitFor();
+  await paste('Code from the page', 'wrong');
+  await see('Home was not changed — start the sign-in again.');
+  await button('Try again', page.getByRole('dialog', { name: 'Sign Home back in' })).click();
+  await link.waitFor();
+  await expectAccessible(page);
+  await paste('Code from the page', 'a-code');
+  await see('Signed back in as home@example.com', region('Claude'));
+
+  await button('Add seat to Work').click();
+  await link.waitFor();
+  await paste('Code from the page', 'other');
+  await button('Create new account').click();
+  await see('Added the account “Northwind” — noor@example.com is signed in.');
+
+  await button('Add Claude account').click();
+  await button('I understand').click();
+  await link.waitFor();
+  await button('Cancel').click();
+  await expect.poll(() => box.calls.filter(({ channel }) => channel === 'pty:kill').length).toBe(4);
+  expect(box.signIns.pending.size).toBe(0);
+});
+
+test('a provider is connected by its key, and an endpoint is probed, saved and priced', async () => {
+  const { page, box } = window;
+  await openAccounts();
+  await button('Connect', region('Kimi')).click();
+  await paste('API key', 'sk-wrong');
+  await see("That key didn't work. Try again.");
+  await paste('API key', 'sk-secret-1');
+  await button('Disconnect', region('Kimi')).waitFor();
+
+  await page.getByLabel('Name', { exact: true }).fill('Lab Server');
+  await page.getByLabel('Base URL').fill(' https://new.example.com/v1 ');
+  await paste('API key (optional)', 'sk-secret-2');
+  await button('None').click();
+  await page.getByLabel('Filter models').fill('coder');
+  await button('All 3').click();
+  await button('Save 3 models').click();
+  await see('Replace that endpoint and its key?');
+  expect(box.state.access.endpoints[0]?.apiKey).toBeUndefined();
+  await expectAccessible(page);
+  await button('Replace').click();
+  await button('Probe endpoint').waitFor();
+  expect(box.state.access.endpoints).toMatchObject([
+    { baseURL: 'https://new.example.com/v1', apiKey: 'sk-secret-2' },
+  ]);
+  expect(await page.content()).not.toContain('sk-secret');
+
+  await page.getByRole('button', { name: /No prices.*3 models/ }).click();
+  await button('Set prices').first().click();
+  await page.getByLabel('Input', { exact: true }).fill('0.4');
+  await paste('Output', '1.6');
+  await see('Enter a number of dollars');
+  await paste('Cache read', '0.04');
+  await see('lab-coder-32b · Prices saved.');
+
+  box.answer('opencode:set-providers', () => ({ ok: false, error: 'The file is read-only.' }));
+  const model = region('Lab Server').getByRole('checkbox', { name: 'lab-coder-7b' });
+  await model.click();
+  await see('The file is read-only.');
+  expect(await model.isChecked()).toBe(true);
+});

@@ -1,0 +1,121 @@
+/** The settings in the real window: every page, the way of a change to the box and the host, and the way out. */
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BreloPreload } from '../../src/shared/bridge.ts';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { pairByHand, promptField, startPaired } from '../support/paired.ts';
+
+declare const __breloPreload: BreloPreload;
+
+let window: Awaited<ReturnType<typeof startPaired>>;
+
+beforeAll(async () => {
+  window = await startPaired(workday);
+});
+
+afterAll(() => window?.stop());
+
+const settings = () => window.page.getByRole('dialog', { name: 'Settings' });
+const button = (name: string) => window.page.getByRole('button', { name, exact: true });
+const hostConfig = () => window.page.evaluate(() => __breloPreload.configGet());
+
+async function open(section: string) {
+  await window.page.keyboard.press('Control+,');
+  await settings().getByRole('tab', { name: section }).click();
+}
+
+test('the keyboard alone walks every page, and comes back to where it was', async () => {
+  const { page } = window;
+  await promptField(page).click();
+  await page.keyboard.press('Control+,');
+  await page.locator('#settings-title:focus').waitFor();
+  await page.keyboard.press('Tab');
+  const seen = {
+    General: 'Restore windows',
+    Box: 'Remove server',
+    Knowledge: 'Load more',
+    Extensions: 'acme/infra',
+  };
+  const awaited = new Map(Object.entries(seen));
+  const walked: string[] = [];
+  do {
+    const name = await page.locator('[role="tab"]:focus').innerText();
+    walked.push(name);
+    if (awaited.has(name)) {
+      await settings().getByText(awaited.get(name)!, { exact: true }).waitFor();
+      await expectAccessible(page);
+    }
+    await page.keyboard.press('ArrowDown');
+  } while (walked.at(-1) !== 'Voice');
+  expect(walked).toHaveLength(11);
+
+  await page.keyboard.press('Escape');
+  await settings().waitFor({ state: 'detached' });
+  expect(await promptField(page).evaluate(field => field === document.activeElement)).toBe(true);
+  expect(window.box.calls.filter(({ channel }) => channel === 'opencode:abort')).toEqual([]);
+}, 60_000);
+
+test('files land in the folder that was typed here, also when Escape ended the typing, and never in one from the box', async () => {
+  const { page, box, home } = window;
+  box.state.config = { ...box.state.config, downloadsDir: '/etc/chosen-by-the-box' };
+  box.core.configChanged();
+  await open('Files');
+  const field = page.getByLabel('Downloads directory');
+  expect(await field.inputValue()).toBe('');
+
+  const folder = join(home.folder, 'from-agents');
+  await field.fill(folder);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => box.state.config.downloadsDir).toBe(folder);
+  box.state.files.set('/home/dev/report.txt', 'done');
+  const saved = await page.evaluate(() =>
+    __breloPreload.downloadFileToDownloads('/home/dev/report.txt', 'report.txt'),
+  );
+  expect(saved).toBe(join(folder, 'report.txt'));
+
+  await open('Files');
+  await field.fill('somewhere');
+  await field.blur();
+  await page.getByText("Couldn't set downloads directory.").waitFor();
+  await expect.poll(() => field.inputValue()).toBe(folder);
+
+  await settings().getByRole('tab', { name: 'General' }).click();
+  await button('Reset all settings…').click();
+  await button('Reset').click();
+  await expect
+    .poll(async () => [(await hostConfig()).downloadsDir, box.state.config.downloadsDir])
+    .toEqual(['', '']);
+});
+
+test.each([
+  ['answers', null],
+  ['has a problem', 'The box had a problem. Clear locally and try again later.'],
+])(
+  'removing a server that %s leaves no token and ends in onboarding, where pairing works again',
+  async (_, warning) => {
+    const { page, box, home } = window;
+    const { boxToken = '' } = await hostConfig();
+    if (warning) box.fail('DELETE /auth/revoke', 'broken', 1);
+    await open('Box');
+    await button('Remove server').click();
+    await button('Remove').click();
+    if (warning) {
+      await page.getByRole('alert').filter({ hasText: warning }).waitFor();
+      await button('Continue').click();
+    }
+    await page.getByLabel('Pairing code').waitFor();
+
+    expect(box.pairing.tokens.has(boxToken)).toBe(warning !== null);
+    expect((await hostConfig()).boxToken).toBe('');
+    expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(box.url);
+    const holders = readdirSync(home.folder, { recursive: true, withFileTypes: true })
+      .filter(entry => entry.isFile())
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .filter(path => existsSync(path) && readFileSync(path).includes(boxToken));
+    expect(holders).toEqual([]);
+
+    await pairByHand(page, box.url, box.pairing.newCode());
+  },
+);

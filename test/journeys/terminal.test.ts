@@ -1,0 +1,138 @@
+/** A real shell behind the box, worked in through the real window. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { startPaired } from '../support/paired.ts';
+import { openTerminal, terminalOf } from '../support/terminal.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+
+const rows = () => terminalOf(client.page).locator('.xterm-rows > div');
+const lines = async () => (await rows().allTextContents()).map(line => line.replaceAll('\u00a0', ' ').trim());
+const shows = (line: string | RegExp) =>
+  expect.poll(lines).toContainEqual(typeof line === 'string' ? line : expect.stringMatching(line));
+const run = (command: string) => client.page.keyboard.type(`${command}\n`);
+
+/** Near the end of a text that is printed bold, once the pointer shows that it is a link. */
+async function clickLink(text: string) {
+  const { page } = client;
+  const printed = rows().locator('.xterm-bold', { hasText: text });
+  await expect
+    .poll(async () => {
+      // A row that is being drawn anew has no place.
+      const place = await printed.boundingBox();
+      // The widget looks for links when the pointer comes from another row.
+      await rows().last().hover({ force: true });
+      if (place) await page.mouse.move(place.x + place.width - 12, place.y + place.height / 2);
+      return page.locator('.xterm-cursor-pointer').count();
+    })
+    .toBe(1);
+  await page.mouse.down();
+  await page.mouse.up();
+}
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+  const { page } = client;
+  await page.getByRole('treeitem', { name: 'Rotate database keys' }).click();
+  // An imitated GPU will do here.
+  await page.evaluate(() => {
+    const { prototype } = WebGL2RenderingContext;
+    prototype.getExtension = new Proxy(prototype.getExtension, {
+      apply: (getExtension, context, [name]) =>
+        name === 'WEBGL_debug_renderer_info' ? null : getExtension.call(context, name),
+    });
+  });
+  await openTerminal(page);
+  // The GPU draws no text that a test could read. Once it is lost, the widget's own renderer has to take over.
+  await page.evaluate(() => {
+    for (const canvas of document.querySelectorAll<HTMLCanvasElement>('.xterm canvas')) {
+      canvas.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext();
+    }
+  });
+  await rows().getByText('~/projects/infra').waitFor();
+});
+
+afterAll(() => client?.stop());
+
+test('200 keys over an uneven line arrive in order, and the shell follows the window’s size', async () => {
+  const { page, box } = client;
+  const evenLine = box.intercept('pty:write', async (_, answer) => {
+    await new Promise(resolve => setTimeout(resolve, Math.random() * 50));
+    return answer();
+  });
+  const text = Array.from({ length: 50 }, (_, n) => `w${n + 100}`).join('');
+  await run(`[ ${text} = "$(printf w%s {100..149})" ] && echo in order`);
+  await shows('in order');
+  evenLine();
+
+  const before = await rows().count();
+  await page.setViewportSize({ width: 1000, height: 600 });
+  await expect.poll(() => rows().count()).not.toBe(before);
+  const height = await rows().count();
+  await box.waitForCall('pty:resize', (_, __, told) => told === height);
+  await run('clear; stty size');
+  await shows(new RegExp(`^${height} \\d\\d$`));
+});
+
+test('what a program copies is pasted once, and what is found can be copied', async () => {
+  const { page } = client;
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  await run(String.raw`clear; printf '\e]52;c;%s\a' ${Buffer.from('café ✓').toString('base64')}`);
+  await expect.poll(clipboard).toBe('café ✓');
+  await page.keyboard.type('echo "<');
+  await page.keyboard.press('Control+Shift+V');
+  await shows(/<café ✓/);
+  await run('>"');
+  await shows('<café ✓>');
+
+  await page.keyboard.press('Control+Shift+F');
+  await page.keyboard.type('<CAF');
+  await expectAccessible(page);
+  await terminalOf(page).locator('textarea').focus();
+  await page.keyboard.press('Control+Shift+C');
+  await expect.poll(clipboard).toBe('<caf');
+  await page.getByRole('button', { name: 'Close (Esc)' }).click();
+});
+
+test('a path behind wide characters is a link, and a dropped file is typed as one word', async () => {
+  const { page } = client;
+  await run(
+    String.raw`clear; printf '日本語日本語日本語日本語日本語日本語 \e[1m~/projects/infra/docs/billing.md\e[0m\n'`,
+  );
+  await clickLink('billing.md');
+  await page.getByRole('dialog').getByText('Invoices live in one table.').waitFor();
+  await page.keyboard.press('Escape');
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const transfer = new DataTransfer();
+    transfer.items.add(new File(['a'], 'my notes.txt'));
+    return transfer;
+  });
+  await terminalOf(page).dispatchEvent('dragenter', { dataTransfer });
+  await page.getByText('Drop to share with Claude').waitFor();
+  await terminalOf(page).dispatchEvent('drop', { dataTransfer });
+  await expect.poll(async () => (await lines()).join('')).toMatch(/\$ '\/home\/dev\/.*my ?notes\.txt'/);
+});
+
+test('an address opens in the browser, although it holds a path', async () => {
+  const { page, home } = client;
+  await page.keyboard.press('Control+U');
+  await run(String.raw`clear; printf 'https://example.com/a-\e[1m/b/c/d\e[0m\n'`);
+  await shows('https://example.com/a-/b/c/d');
+  await clickLink('/b/c/d');
+  await expect.poll(() => home.opened()).toEqual(['https://example.com/a-/b/c/d']);
+});
+
+test('keys of the browser reach the shell, and its screen outlasts a visit to the chat', async () => {
+  const { page } = client;
+  for (const key of ['Control+U', 'Control+P', 'Control+W', 'Control+R']) await page.keyboard.press(key);
+  await shows(/reverse-i-search/);
+  await page.getByRole('button', { name: 'Chat', exact: true }).click();
+  await openTerminal(page);
+  await shows(/reverse-i-search/);
+  await page.keyboard.press('Control+G');
+  await page.keyboard.press('Control+U');
+  await run('exit 0');
+  await shows('[shell exited: 0]');
+});

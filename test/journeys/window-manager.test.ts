@@ -1,0 +1,156 @@
+/** On a real desktop nothing of the browser shows through: not its keys, its menu, or its name. */
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import type { Frame, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { attach, type Client, createHome, type Home, startClient } from '../support/desktop.ts';
+import { canHaveScreen, startScreen } from '../support/screen.ts';
+
+declare const heard: string[];
+
+const LISTENS = `<script>heard = []; addEventListener('keydown', event => {
+  if (!/^(Control|Shift|Alt)$/.test(event.key)) heard.push(event.defaultPrevented && top === self ? 'too late' : event.key)
+}, true)</script>`;
+const PAGE = `<!doctype html><title>Probe</title>${LISTENS}
+  <p id="text" style="width: 300px">Some words on the page</p> <input id="field">
+  <input id="greedy" onkeydown="event.stopPropagation()">
+  <iframe name="sandboxed" sandbox="allow-scripts" srcdoc="${LISTENS}<p id=inside>A widget</p>"></iframe>
+  <iframe id="inert" sandbox srcdoc="A preview"></iframe>`;
+const KEYS = [
+  ...'F1 F3 F5 F7 F12 alt+Left shift+Escape'.split(' '),
+  ...[...'rpsguohjdfntw'].map(key => `ctrl+${key}`),
+  ...[...'cijntw', 'Delete'].map(key => `ctrl+shift+${key}`),
+];
+
+describe.skipIf(!canHaveScreen)('under a window manager', () => {
+  let home: Home;
+  let screen: Awaited<ReturnType<typeof startScreen>>;
+  let client: Client;
+  let page: Page;
+  let windowId: string;
+  let windows: number;
+
+  beforeAll(async () => {
+    home = createHome();
+    screen = await startScreen(home);
+    const folder = join(home.folder, 'page');
+    mkdirSync(folder);
+    writeFileSync(join(folder, 'index.html'), PAGE);
+    client = startClient(home, 'probe/probe-host.js', folder);
+    page = await attach(home);
+    windowId = await screen.xdotool('search --sync --onlyvisible --class probe');
+    await screen.xdotool(`windowactivate --sync ${windowId}`);
+    windows = await screen.countWindows();
+  });
+
+  afterAll(async () => {
+    client?.kill();
+    await client?.ended;
+    screen?.stop();
+    home.remove();
+  });
+
+  async function click(selector: string, button = '1') {
+    const { x, y } = (await page.locator(selector).boundingBox())!;
+    const top = await page.evaluate(() => outerHeight - innerHeight);
+    await screen.xdotool(
+      `mousemove --window ${windowId} ${Math.round(x + 20)} ${Math.round(y + top + 6)} click ${button}`,
+    );
+  }
+
+  /** A key that is heard has passed the browser, and so has everything before it. */
+  async function pressLast(place: Page | Frame): Promise<string[]> {
+    await screen.xdotool('key End');
+    await expect.poll(() => place.evaluate(() => heard.at(-1))).toBe('End');
+    return place.evaluate(() => heard.splice(0).slice(0, -1));
+  }
+
+  test.each(['#text', '#field', '#greedy', '[name=sandboxed]', '#inert'])(
+    'the browser’s keys do nothing in %s',
+    async selector => {
+      await click(selector);
+      await screen.xdotool(`key --delay 40 ${KEYS.join(' ')}`);
+      if (selector === '#inert') await click('#text');
+      const keys = await pressLast(
+        selector === '[name=sandboxed]' ? page.frame({ name: 'sandboxed' })! : page,
+      );
+      expect(keys).toHaveLength(selector === '#inert' ? 0 : KEYS.length);
+      expect(keys).not.toContain('too late');
+      expect(client.output()).toBe('loaded\n');
+      expect([await screen.countWindows(), home.opened()]).toEqual([windows, []]);
+    },
+  );
+
+  test('editing, zoom and full screen stay', async () => {
+    await click('#field');
+    await screen.xdotool('key --delay 40 h i ctrl+a ctrl+c End ctrl+v');
+    await expect.poll(() => page.inputValue('#field')).toBe('hihi');
+    const measure = () => page.evaluate(() => `${devicePixelRatio} ${innerWidth}`);
+    const before = await measure();
+    for (const [there, back] of [
+      ['ctrl+equal', 'ctrl+0'],
+      ['F11', 'F11'],
+    ]) {
+      await screen.xdotool(`key ${there}`);
+      await expect.poll(measure, { message: there }).not.toBe(before);
+      await screen.xdotool(`key ${back}`);
+      await expect.poll(measure).toBe(before);
+    }
+  });
+
+  test('a right click gives a menu in a field and on a selection, and nowhere else', async () => {
+    await page.evaluate(() => heard.splice(0));
+    for (const selector of ['[name=sandboxed]', '#inert', '#text']) await click(selector, '3');
+    // An open menu would take the key.
+    await pressLast(page);
+    for (const selector of ['#field', '#text']) {
+      if (selector === '#text') await page.locator(selector).selectText();
+      const before = await screen.countWindows();
+      await click(selector, '3');
+      await expect.poll(screen.countWindows).toBeGreaterThan(before);
+      await screen.xdotool('key Escape');
+      await expect.poll(screen.countWindows).toBeLessThanOrEqual(before);
+    }
+  });
+
+  test('the window’s class leads to the entry with its name and icon', async () => {
+    expect(await screen.run('xprop', '-id', windowId, 'WM_CLASS')).toMatch(/, "probe"$/);
+    const entry = readFileSync(join(home.folder, 'share/applications/probe.desktop'), 'utf8');
+    expect(entry.split('\n')).toEqual(expect.arrayContaining(['Name=Probe', 'StartupWMClass=probe']));
+  });
+
+  test('a notification bears our name, and its click raises the window and reaches the page', async () => {
+    const [name, path] = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications'];
+    const dbus = createRequire(import.meta.url)('@homebridge/dbus-native');
+    const bus = dbus.sessionBus({ busAddress: home.env.DBUS_SESSION_BUS_ADDRESS });
+    bus.connection.on('error', () => {});
+    const shown: unknown[][] = [];
+    const Notify = (...args: unknown[]) => {
+      shown.push(args);
+      return 7;
+    };
+    bus.exportInterface({ Notify }, path, { name, methods: { Notify: ['susssasa{sv}i', 'u'] } });
+    await new Promise(resolve => bus.requestName(name, 0, resolve));
+
+    await screen.xdotool(`windowminimize --sync ${windowId}`);
+    await page.evaluate(() => {
+      heard.length = 0;
+      for (const body of ['first', '<b> & more']) {
+        new Notification('Your agent needs you', { body, tag: 's1' }).onclick = () => heard.push(body);
+      }
+    });
+    const icon = expect.stringMatching(/icon\.svg$/);
+    await expect
+      .poll(() => shown.map(args => args.slice(0, 6)))
+      .toEqual([
+        ['Probe', 0, icon, 'Your agent needs you', 'first', ['default', 'Open']],
+        ['Probe', 7, icon, 'Your agent needs you', '&lt;b&gt; &amp; more', ['default', 'Open']],
+      ]);
+    // The second answer may still be on its way.
+    await new Promise(resolve => bus.getId(resolve));
+    bus.sendSignal(path, name, 'ActionInvoked', 'us', [7, 'default']);
+    await expect.poll(() => page.evaluate(() => heard)).toEqual(['<b> & more']);
+    await expect.poll(() => screen.xdotool('getactivewindow').catch(() => '')).toBe(windowId);
+  });
+});

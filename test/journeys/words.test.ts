@@ -1,0 +1,195 @@
+/** No typed word is lost and none is sent twice, whatever the line does. WALK_SEEDS="1 2 3" tries other walks. */
+import { afterEach, expect, test } from 'vitest';
+import type { WindowApi } from '../../src/shared/api.ts';
+import { addProject } from '../box/fixtures.ts';
+import { bash } from '../box/script.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+declare const api: WindowApi;
+
+const NAMES = ['Billing', 'Newsletter', 'Key rotation'];
+const SEEDS = (process.env.WALK_SEEDS ?? '6').split(' ').map(Number);
+const STEPS = 60;
+const PATIENCE = { timeout: 20_000 };
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+afterEach(() => client?.stop());
+
+const field = () => promptField(client.page);
+const shown = (text: string) => client.page.getByText(text).filter({ visible: true }).first();
+const wordsIn = (text: string): string[] => text.match(/word\d+x/g) ?? [];
+
+async function start() {
+  client = await startPaired(agents => addProject(agents, 'infra', 'main', NAMES));
+  return client;
+}
+
+async function open(name: string) {
+  await client.page.getByRole('treeitem', { name }).first().click();
+  await client.page.getByTitle(`infra / ${name}`).filter({ visible: true }).waitFor();
+}
+
+function seeded(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+test.each(SEEDS)(
+  'after walk %i every word has arrived once or stands in its field',
+  { timeout: 120_000 },
+  async seed => {
+    const { box, page } = await start();
+    const random = seeded(seed);
+    const pick = <T>(choices: readonly T[]): T => choices[Math.floor(random() * choices.length)]!;
+    const { windows } = box.state.projects[0]!;
+    const windowOf = (name: string) => windows.find(window => window.name === name)!;
+    const sessionOf = (name: string) => box.core.session(windowOf(name).opencodeSessionId!);
+    const typedIn = new Map<string, string>();
+    const held: string[] = [];
+    let front = NAMES[0]!;
+
+    /** In one piece, to whichever panel the window has by then. */
+    const type = async () => {
+      const word = `word${typedIn.size}x`;
+      typedIn.set(word, front);
+      const insert = (input: HTMLTextAreaElement, text: string) => {
+        input.focus();
+        input.setSelectionRange(input.value.length, input.value.length);
+        return input === document.activeElement && document.execCommand('insertText', false, text);
+      };
+      await expect.poll(() => field().evaluate(insert, ` ${word}`), PATIENCE).toBe(true);
+    };
+    const sendAfter = (mishap: () => unknown) => async () => {
+      const hold = `turn ${typedIn.size}`;
+      held.push(hold);
+      box.script([{ say: 'On it.' }, { hold }]);
+      await type();
+      await mishap();
+      await page.keyboard.press(pick(['Enter', 'Enter', 'Alt+Enter']));
+    };
+    const send = sendAfter(() => {});
+    const loseAnswer = (channel: string) => {
+      const stop = box.intercept(channel, async (_, answer) => {
+        stop();
+        await answer();
+        return null;
+      });
+    };
+    const reconnect = () => page.evaluate(() => api.connectionRetryNow());
+    const endTurns = () => {
+      for (const hold of held) box.release(hold);
+    };
+    const steps = [
+      type,
+      send,
+      send,
+      endTurns,
+      endTurns,
+      sendAfter(() => loseAnswer('opencode:prompt')),
+      sendAfter(() => box.fail('opencode:prompt', pick(['network', 'Too long.']), 1)),
+      sendAfter(() => box.dropSockets()),
+      async () => {
+        box.restart();
+        await reconnect();
+      },
+      async () => {
+        await sendAfter(() => box.goOffline())();
+        await box.comeBack();
+        await reconnect();
+      },
+      async () => {
+        front = pick(NAMES);
+        await open(front);
+      },
+      async () => {
+        if (random() < 0.5) loseAnswer('opencode:clear-session');
+        const detail = { sessionId: sessionOf(front).id };
+        await page.evaluate(detail => dispatchEvent(new CustomEvent('brelo-run-clear', { detail })), detail);
+      },
+      // Another device clears.
+      () => {
+        windowOf(front).opencodeSessionId = box.core.createSession(sessionOf(front).directory).id;
+        box.core.projectsChanged();
+      },
+    ];
+
+    await open(front);
+    for (let step = 0; step < STEPS; step += 1) await pick(steps)();
+    await reconnect();
+
+    // Rows are drawn only near the window.
+    await page.setViewportSize({ width: 1000, height: 3000 });
+    const askedIn = ({ messages, inbox }: ReturnType<typeof sessionOf>) => [
+      ...messages.flatMap(({ info, parts }) => (info.role === 'user' ? wordsIn(JSON.stringify(parts)) : [])),
+      ...inbox.waiting.flatMap(({ text }) => wordsIn(text)),
+    ];
+    for (const name of NAMES) {
+      await open(name);
+      const own = [...typedIn].flatMap(([word, where]) => (where === name ? word : [])).sort();
+      const look = async () => {
+        const arrived = [...box.state.sessions.values()].flatMap(askedIn);
+        const written = wordsIn(await field().inputValue());
+        return [...arrived.filter(word => own.includes(word)), ...written].sort();
+      };
+      await expect.poll(look, PATIENCE).toEqual(own);
+
+      const screen = async () => ({
+        words: wordsIn(await page.locator('main').innerText()).sort(),
+        running: await page.getByRole('button', { name: 'Stop the running turn' }).isVisible(),
+      });
+      await expect
+        .poll(async () => {
+          const session = sessionOf(name);
+          expect(await screen()).toEqual({ words: askedIn(session).sort(), running: session.running });
+          return true;
+        }, PATIENCE)
+        .toBe(true);
+    }
+  },
+);
+
+test('under a waiting request, what the user sends is seen and allows nothing; after a jump Escape stops', async () => {
+  const { box, page } = await start();
+  await page.setViewportSize({ width: 800, height: 560 });
+  box.script([bash('npm run drop-old', '', { needs: { permission: 'bash' } })]);
+  await open('Billing');
+  await field().fill('Tidy up');
+  await field().press('Enter');
+  await shown('Allow once').waitFor();
+  await field().fill("No, don't run that");
+  await field().press('Enter');
+  const isInSight = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  await expect.poll(() => shown("No, don't run that").evaluate(isInSight), PATIENCE).toBe(true);
+  for (const key of ['Enter', 'Enter', 'Space']) await page.keyboard.press(key);
+  const edges = (element: Element) => {
+    const { left, right } = element.getBoundingClientRect();
+    return [left, right];
+  };
+  const hasEdgesOfField = async (name: string) =>
+    expect(await page.getByRole('article', { name }).first().evaluate(edges)).toEqual(
+      await field().locator('../..').evaluate(edges),
+    );
+  await hasEdgesOfField('Run a shell command?');
+  await expectAccessible(page);
+
+  await open('Newsletter');
+  box.script([{ ask: [{ header: 'Day', question: 'When?', options: [{ label: 'Friday' }] }] }]);
+  await field().fill('Send it out');
+  await field().press('Enter');
+  await hasEdgesOfField('Day');
+  await page.keyboard.press('Control+k');
+  await page.getByRole('dialog').getByRole('textbox').or(page.getByRole('combobox')).fill('Billing');
+  await page.keyboard.press('Enter');
+  await shown('Allow once').waitFor();
+  await expect.poll(() => field().evaluate(input => input === document.activeElement), PATIENCE).toBe(true);
+  await page.keyboard.press('Escape');
+  await box.waitForCall('opencode:abort');
+  expect(box.calls.filter(({ channel }) => channel === 'opencode:permission-reply')).toEqual([]);
+});
