@@ -1,6 +1,13 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
+/** The first script comes in four files, which the browser reads side by side: these, and the rest. */
+const FIRST_SCRIPTS = Object.entries({
+  react: /node_modules[\\/](react|react-dom|scheduler)[\\/]/,
+  motion: /node_modules[\\/](framer-)?motion/,
+  foundation: /src[\\/](shared|renderer[\\/](rules|foundation|box))[\\/]/,
+}).map(([name, test]) => ({ name, test, tags: ['$initial' as const] }));
+
 /** The page. The host and its scripts are built by scripts/build.mjs. */
 export default defineConfig({
   root: 'src/renderer',
@@ -11,8 +18,8 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     assetsInlineLimit: 0,
-    // The files come from this machine, so one large one is quicker than many.
     chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
+    rolldownOptions: { output: { codeSplitting: { groups: FIRST_SCRIPTS } } },
   },
 });

@@ -1,11 +1,13 @@
 /** The host's life: one instance, its window, the services behind it, and their end. */
+
 import type { DesktopShell, ShellWindow } from '../desktop/api.ts';
 import { IPC } from '../shared/channels.ts';
 import { BAKED_CHANNEL, channelConfig, resolveChannel } from '../shared/release-channels.ts';
 import { desktopHttpClientSeed } from '../shared/transport.ts';
 import { configPath, HostConfig } from './config.ts';
 import type { Notify, ServiceContext, Services } from './context.ts';
-import { mainWindowOptions } from './main-window.ts';
+import { registerInstallerHandlers } from './installer/handlers.ts';
+import { isDemo, mainWindowOptions } from './main-window.ts';
 import { registerHandlers } from './operations.ts';
 
 /** What works beside the page. Tests put their own in its place. */
@@ -41,6 +43,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   /** The latest link that no page was there to take. */
   let pendingPairUrl: string | undefined;
   let services: Services | undefined;
+  let stopInstaller: (() => Promise<void> | undefined) | undefined;
   let quitting: Promise<void> | undefined;
   let end = () => {};
   const ended = new Promise<void>(resolve => {
@@ -58,6 +61,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
     quitting ??= (async () => {
       try {
         services?.stop();
+        await stopInstaller?.();
       } finally {
         await shell.quit().finally(end);
       }
@@ -66,6 +70,8 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   };
 
   const pageLoaded = () => {
+    // The demo has no box, whatever this desktop is paired with.
+    if (isDemo(argv)) return;
     const link = pendingPairUrl ?? (services ? undefined : pairLinkIn(argv));
     pendingPairUrl = undefined;
     if (link !== undefined) notify(IPC.pairLinkReceived, link);
@@ -123,6 +129,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   await Promise.all([shell.start(windowOptions), shell.secrets.ready()]);
   config.loadConfig();
   registerHandlers(shell, config);
+  stopInstaller = registerInstallerHandlers(shell, channel, notify, pairing => config.commit(pairing));
   await openMainWindow();
   return { quit, ended };
 }

@@ -13,9 +13,13 @@ export const mainWindowOptions = (title: string, argv: string[]): WindowOptions 
   minHeight: 500,
 });
 
+const demoFlag = (argv: string[]) => argv.find(argument => /^--demo(=|$)/.test(argument));
+
+export const isDemo = (argv: string[]): boolean => demoFlag(argv) !== undefined;
+
 /** "--demo" and "--demo=<state>" open the page on invented data. */
 function demoQuery(argv: string[]): string {
-  const flag = argv.find(argument => /^--demo(=|$)/.test(argument));
+  const flag = demoFlag(argv);
   if (flag === undefined) return '';
   const state = flag.slice('--demo='.length);
   return state === '' ? '?demo' : `?demo&state=${encodeURIComponent(state)}`;

@@ -1,6 +1,7 @@
 /** The page starts here: it settles on what it talks to, shows what it still knows, and draws. */
+import { memoryStorage, replacePageStorage } from './foundation/page-storage.ts';
 import './foundation/theme/base.css';
-import { type ReactNode, StrictMode } from 'react';
+import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { BreloPreload } from '../shared/bridge.ts';
 import { desktopHttpClientSeed } from '../shared/transport.ts';
@@ -12,13 +13,17 @@ import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot } from './foundation/store/store.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
-import { App, Notice } from './shell/app.tsx';
+import { App } from './shell/app.tsx';
 import { fetchScreens } from './shell/screens.tsx';
 
-function draw(content: ReactNode): void {
+function draw(): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page has no place to draw in.');
-  createRoot(root).render(<StrictMode>{content}</StrictMode>);
+  createRoot(root).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
 }
 
 async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<void> {
@@ -41,19 +46,19 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
 const themeOf = (value: unknown) => (value === 'light' || value === 'dark' ? value : 'system');
 
 async function boot(): Promise<void> {
+  // Before anything reads it: the demo neither sees nor touches what the real client keeps.
+  if (isDemoMode) replacePageStorage(memoryStorage());
   dropStoredToken();
-  if (isDemoMode) {
-    applyTheme();
-    draw(<Notice>The demo is not part of this version yet.</Notice>);
-    return;
-  }
   const bridge = getBreloPreload();
-  if (bridge) {
+  if (isDemoMode) {
+    (await import('./demo/boot.ts')).bootDemo();
+    applyTheme('system');
+  } else if (bridge) {
     installBridge(bridge);
     await chooseDesktopTransport(bridge);
     void initRendererLogging('desktop');
   }
-  draw(<App />);
+  draw();
   // After the first frame, so that it doesn't wait.
   requestAnimationFrame(() => setTimeout(fetchScreens));
 }

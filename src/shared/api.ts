@@ -64,7 +64,7 @@ interface ShapedMembers {
   routinesGet(id: string, query?: BoxArgs<'routines:get'>[1]): Promise<BoxReply<'routines:get'>>;
   serverChangelog(): Promise<BoxReply<'server:changelog'>>;
   serverCliUpdate(cliId: string): Promise<BoxReply<'server:cli-update'>>;
-  summaryModelStatus(): Promise<Loose>;
+  summaryModelStatus(): Promise<BoxReply<'summary-model:status'>>;
   voiceListNotes(sessionId: string): Promise<VoiceNote[]>;
   voiceTranscribe(input: { buffer: ArrayBuffer; mime: string }): Promise<{ text: string }>;
 }

@@ -3,6 +3,7 @@
  * take their types from here. A record that only passes through to one screen is as loose as the
  * box may be; the screen's own reader narrows it.
  */
+
 import type {
   AccountHealth,
   AccountRowState,
@@ -30,6 +31,8 @@ import type {
   ProviderView,
   SecretInput,
   SecretMeta,
+  SecretPatch,
+  SecretSessionInfo,
   ServerChangelog,
   ServerUpdateCheck,
   SessionSeat,
@@ -61,11 +64,40 @@ import type {
 import type { AppConfig, ModelRef } from './config.ts';
 import type { OpencodeReference, ReferenceUpsert } from './extensions.ts';
 import type {
+  CloneStatus,
+  DeviceGrant,
+  DraftChange,
+  ForgeDiffResult,
+  ForgeInboxResult,
+  ForgePullRequestResult,
+  ForgeRepo,
+  PullRequest,
+  ReviewDraft,
+  ReviewTarget,
+  ReviewVerdict,
+  ShipProposal,
+} from './forge.ts';
+import type {
   KnowledgeChangesPage,
   KnowledgePatch,
   KnowledgeSettings,
   KnowledgeUndoReply,
 } from './knowledge.ts';
+import type {
+  ConsumptionRange,
+  ConsumptionSeries,
+  Declaration,
+  History,
+  LedgerView,
+  ModelOverride,
+  ModelsDeclareReply,
+  ModelsTableResult,
+  ModelsWriteReply,
+  OptimizerSummary,
+  SummaryCandidate,
+  SummaryModelStatus,
+  UnidentifiedList,
+} from './models.ts';
 import type {
   ConvertPreview,
   MoveToChatTarget,
@@ -155,8 +187,6 @@ export interface FolderEntry {
   ignored?: boolean;
   hidden?: boolean;
 }
-
-export type ReviewRef = { repoKey: string; number: number } | { cwd: string };
 
 interface WorkspaceCalls {
   'config:get': () => AppConfig;
@@ -276,46 +306,30 @@ interface ForgeCalls {
     valid?: boolean;
     secondary?: string;
   };
-  'forge:pull-request': (input: { cwd: string }) => {
-    pr: Loose | null;
-    checks: Loose[];
-    branch: string | null;
-    base: string | null;
-    aheadCount: number;
-    view?: Loose;
-    error?: string;
-  };
-  'forge:diff': (ref: ReviewRef) => { files: Loose[]; draft: Loose | null; stale: boolean; error?: string };
-  'forge:inbox': () => { items: Loose[]; error?: string };
+  'forge:pull-request': (input: { cwd: string }) => ForgePullRequestResult;
+  'forge:diff': (target: ReviewTarget) => ForgeDiffResult;
+  'forge:inbox': () => ForgeInboxResult;
   'forge:ship-preview': (input: {
     cwd: string;
     model?: ModelRef;
     sessionId?: string;
-  }) => Outcome<{ head: string; base: string; fileCount: number; title: string; body: string }>;
+  }) => Outcome<ShipProposal>;
   'forge:ship': (input: {
     cwd: string;
     title: string;
     body: string;
-  }) => Outcome<{ pr: unknown; url?: string }>;
+  }) => Outcome<{ pr: PullRequest; url?: string }>;
   'forge:merge': (input: { cwd: string; number: number; method: 'merge'; sha: string }) => Outcome;
   'forge:rules-list': () => { repoKey: string; valid: boolean; ruleCount?: number; error?: string }[];
   'forge:disconnect': () => { ok: boolean; error?: string };
-  'forge:draft-get': (ref: ReviewRef) => unknown;
-  'forge:draft-comment': (input: ReviewRef & Loose) => Outcome<{ draft: Loose }>;
-  'forge:draft-submit': (input: ReviewRef & { verdict?: string }) => Outcome;
-  'forge:thread-reply': (input: ReviewRef & { threadId: string; body: string }) => Outcome;
+  'forge:draft-get': (target: ReviewTarget) => unknown;
+  'forge:draft-comment': (input: ReviewTarget & DraftChange) => Outcome<{ draft?: ReviewDraft | null }>;
+  'forge:draft-submit': (input: ReviewTarget & { verdict?: ReviewVerdict }) => Outcome;
+  'forge:thread-reply': (input: ReviewTarget & { threadId: string; body: string }) => Outcome;
   'forge:device-start': () => {
     notConfigured?: true;
     connected?: true;
-    grant?: {
-      grantId: string;
-      userCode: string;
-      verificationUri: string;
-      /** Seconds. */
-      expiresIn: number;
-      /** Seconds. */
-      pollInterval: number;
-    };
+    grant?: DeviceGrant;
   };
   'forge:device-poll': (input: { grantId: string }) => {
     status: 'pending' | 'done' | 'expired' | 'error';
@@ -323,21 +337,13 @@ interface ForgeCalls {
     error?: string;
   };
   'forge:device-cancel': (input: { grantId: string }) => unknown;
-  'forge:repos': () => { repos?: Loose[]; needsSignIn?: true; error?: string; message?: string };
+  'forge:repos': () => { repos?: ForgeRepo[]; needsSignIn?: true; error?: string; message?: string };
   'forge:clone-start': (input: {
     url: string;
     root: string;
     name: string;
   }) => { id: string; message?: undefined } | { id?: undefined; message: string };
-  'forge:clone-status': (input: { id: string }) => {
-    done: boolean;
-    ok?: boolean;
-    dest?: string;
-    percent?: number;
-    bytes?: number;
-    message?: string;
-    error?: string;
-  };
+  'forge:clone-status': (input: { id: string }) => CloneStatus;
   'forge:clone-cancel': (input: { id: string }) => unknown;
 }
 
@@ -461,23 +467,20 @@ interface ModelCalls {
     rewarmCost?: number;
     trace?: { target?: { eco?: boolean } };
   };
-  'ledger:summary': (options?: Loose) => { supported: boolean } & Loose;
-  'optimizer:summary': () => {
-    supported: boolean;
-    bySession?: { sessionID: string; savedPct: number }[];
-  } & Loose;
-  'optimizer:series': (input: { range: '24h' | '7d' | '30d' }) => { supported: boolean } & Loose;
+  'ledger:summary': (options?: Loose) => History<LedgerView>;
+  'optimizer:summary': () => OptimizerSummary;
+  'optimizer:series': (input: { range: ConsumptionRange }) => ConsumptionSeries;
   'optimizer:prices': () => { unpricedByProvider: UnpricedGroup[] };
-  'models:table': () => { rows: Loose[]; defaultKey: string | null; defaultLine: string } & Loose;
+  'models:table': () => ModelsTableResult;
   'models:picker': () => ModelsPickerResult;
   'models:set-default': (input: { key: string | null }) => ModelsWriteReply;
   'models:set-main': (input: { key: string; on: boolean }) => ModelsWriteReply;
   'models:set-sub': (input: { key: string; on: boolean }) => ModelsWriteReply;
   'models:retry-sub-sync': () => ModelsWriteReply;
   'models:opt-in': (input: { keys: string[] }) => ModelsWriteReply;
-  'models:set-override': (input: { key: string; fields: Loose }) => ModelsWriteReply;
-  'models:unidentified': () => Loose;
-  'models:declare': (input: { key: string } & Loose) => Loose;
+  'models:set-override': (input: { key: string; fields: ModelOverride }) => ModelsWriteReply;
+  'models:unidentified': () => UnidentifiedList;
+  'models:declare': (input: { key: string } & Declaration) => ModelsDeclareReply;
   'models:set-price': (input: {
     providerID: string;
     modelID: string;
@@ -493,18 +496,9 @@ interface ModelCalls {
     sessions?: Record<string, ModelSelection>;
     recents?: ModelSelection[];
   }) => unknown;
-  'summary-model:status': (input: Loose) => Loose;
-  'summary-model:search': (input: { query: string }) => { models: Loose[] };
-  'summary-model:set': (input: { none: true } | ModelRef) => Loose;
-}
-
-export interface ModelsWriteReply {
-  ok: boolean;
-  table?: Loose;
-  outcome?: string;
-  message: string;
-  retry?: unknown;
-  field?: string;
+  'summary-model:status': (input: Loose) => SummaryModelStatus;
+  'summary-model:search': (input: { query: string }) => { models: SummaryCandidate[] };
+  'summary-model:set': (input: { none: true } | ModelRef) => SummaryModelStatus;
 }
 
 type ProviderReply = ProviderView | { error: string; message?: string };
@@ -634,11 +628,8 @@ interface WorkCalls {
 interface ServiceCalls {
   'secrets:list': (sessionId?: string, all?: boolean) => SecretMeta[];
   'secrets:set': (input: SecretInput) => { ok: boolean; meta?: SecretMeta; error?: string };
-  'secrets:update': (
-    id: string,
-    patch: { key?: string; hint?: string; value?: string },
-  ) => { ok: boolean; meta?: SecretMeta; error?: string };
-  'secrets:session-info': (ids: string[]) => Record<string, { state: 'found' | 'missing'; title?: string }>;
+  'secrets:update': (id: string, patch: SecretPatch) => { ok: boolean; meta?: SecretMeta; error?: string };
+  'secrets:session-info': (ids: string[]) => Record<string, SecretSessionInfo>;
   'secrets:delete': (id: string) => { deleted: boolean };
   'webhook:list': (sessionId?: string) => WebhookMeta[];
   'webhook:delete': (id: string) => { deleted: boolean };

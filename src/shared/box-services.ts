@@ -337,24 +337,32 @@ export interface HandoffList {
   chain?: { predecessors: { id: string; title: string }[] };
 }
 
+/** For one chat a session's secret beats its project's, which beats a shared one. */
+export type SecretScope = 'shared' | 'project' | 'session';
+
+/** All that the page learns of a secret: never its value. */
 export interface SecretMeta {
   id: string;
   key: string;
-  scope: 'shared' | 'project' | 'session';
-  project?: string;
-  sessionID?: string;
+  scope: SecretScope;
+  project?: string | null;
+  sessionID?: string | null;
   hint?: string;
   updatedAt?: number;
-  overrides?: unknown;
+  /** In a chat's own list: the wider secret of the same name that this one replaces. */
+  overrides?: 'shared' | 'project';
 }
 
-export interface SecretInput {
-  key: string;
+export interface SecretInput extends Pick<SecretMeta, 'key' | 'scope' | 'project' | 'sessionID' | 'hint'> {
   value: string;
-  scope: SecretMeta['scope'];
-  sessionID?: string;
-  project?: string;
-  hint?: string;
+}
+
+/** An empty hint clears it. */
+export type SecretPatch = Partial<Pick<SecretInput, 'key' | 'hint' | 'value'>>;
+
+export interface SecretSessionInfo {
+  state: 'found' | 'missing';
+  title?: string;
 }
 
 export interface WebhookMeta {
@@ -367,24 +375,38 @@ export interface WebhookMeta {
   sessionID?: string;
 }
 
+export type ArtifactKind = 'link' | 'image' | 'file' | 'plan';
+
 export interface ArtifactItem {
   id: string;
-  kind: 'link' | 'image' | 'file' | 'plan';
+  kind: ArtifactKind;
+  /** "user", or else the agent. */
   origin: string;
   label: string;
+  /** A web address, a data URI, or an absolute path on the box. */
   href: string;
-  mime?: string;
-  size?: number;
+  mime?: string | null;
+  size?: number | null;
   at?: number;
-  messageId?: string;
-  context?: string;
+  messageId?: string | null;
+  /** The words around it in that message. */
+  context?: string | null;
+  /** A page that the box publishes. */
   isHosted?: boolean;
-  expiry?: number | null;
-  plan?: unknown;
+  expiry?: { state: 'live' | 'soon' | 'expired' | 'never'; expiresAt: number | null } | null;
+  plan?: {
+    status?: string;
+    steps?: number;
+    pageUrl?: string;
+    /** Why there is no page. */
+    pageUrlReason?: string;
+    fileAvailable?: boolean;
+  } | null;
 }
 
 export interface ArtifactsList {
   sessionId: string;
+  generatedAt?: number;
   items: ArtifactItem[];
   counts: { link: number; image: number; file: number; plan: number };
   degraded?: string[];

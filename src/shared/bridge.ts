@@ -1,7 +1,10 @@
 /** What the host answers and tells the page, and the object through which the page reaches it. */
+
 import type { DesktopNotifyPayload, ServerUpdateOffer } from './box-services.ts';
 import type { ClaimOutcome } from './claim.ts';
 import type { LocalConfig } from './config.ts';
+import type { DiagnosticsInput, InstallerEvent, InstallerState, SshHostEntry } from './installer.ts';
+import type { SshTarget } from './ssh-target.ts';
 
 export interface ClaimInput {
   serverUrl?: string;
@@ -38,41 +41,6 @@ export interface TitleBarColors {
 
 export type OpenFileAnswer = { canceled: true } | { canceled: false; path: string };
 
-export interface SshHostEntry {
-  alias: string;
-  patterns: string[];
-}
-
-export interface PreflightFailure {
-  cause: string;
-  action: string;
-}
-
-export interface InstallerState {
-  active: boolean;
-  stage: string | null;
-  logTail: string[];
-  preflight: PreflightFailure[] | null;
-  activeHandleId: string | null;
-  target: unknown;
-  waitingForTrust: boolean;
-  trustHandleId: string | null;
-  pendingFingerprint: string | null;
-  waitingForSecret: boolean;
-  secretHandleId: string | null;
-  secretKind: 'passphrase' | 'sudo-password' | null;
-}
-
-export type InstallerEvent = { handleId: string } & (
-  | { kind: 'line'; text: string }
-  | { kind: 'stage'; stage: string }
-  | { kind: 'preflight-failed'; failures: PreflightFailure[] }
-  | { kind: 'fingerprint'; fingerprint: string }
-  | { kind: 'secret'; secretKind: 'passphrase' | 'sudo-password'; prompt: string }
-  | { kind: 'done'; code: number | null; signal: string | null; ok: boolean }
-  | { kind: 'error'; message: string }
-);
-
 /** The operations that the host answers, by channel name. */
 export interface HostOperations {
   'config:get': () => LocalConfig;
@@ -102,18 +70,13 @@ export interface HostOperations {
   'autoUpdate:install': () => void;
   'autoUpdate:check': () => DesktopUpdateCheck;
   'installer:list-hosts': () => SshHostEntry[];
-  'installer:start': (input: { alias: unknown }) => { handleId: string };
+  'installer:start': (input: { alias: SshTarget }) => { handleId: string };
   'installer:cancel': (input: { handleId: string }) => void;
   'installer:trust-host': (input: { handleId: string; trust: boolean }) => void;
   'installer:askpass-respond': (input: { handleId: string; secret: string | null }) => void;
-  'installer:mint-and-claim': (input: { alias: unknown; claimUrlOverride?: string }) => ClaimOutcome;
+  'installer:mint-and-claim': (input: { alias?: SshTarget; claimUrlOverride?: string }) => ClaimOutcome;
   'installer:state': () => InstallerState;
-  'installer:get-diagnostics': (input: {
-    preflight: unknown;
-    stage: unknown;
-    logTail: unknown;
-    alias: unknown;
-  }) => string;
+  'installer:get-diagnostics': (input: DiagnosticsInput) => string;
 }
 
 /** What the host tells the page unasked, by channel name. */

@@ -6,6 +6,7 @@
  *
  * What it answers lies in `answers`, a file for each subject; what its agents do lies in `agents`.
  */
+
 import type { BusEnvelope } from '../../src/shared/events.ts';
 import { Agents } from './agents/agents.ts';
 import { accounts } from './answers/accounts.ts';
@@ -16,15 +17,20 @@ import { cto } from './answers/cto.ts';
 import { endpoints } from './answers/endpoints.ts';
 import { files } from './answers/files.ts';
 import { forge } from './answers/forge.ts';
+import { github } from './answers/github.ts';
 import { HostDesk } from './answers/host.ts';
 import { jobs } from './answers/jobs.ts';
 import { knowledge } from './answers/knowledge.ts';
 import { Limits } from './answers/limits.ts';
+import { modelCards } from './answers/model-cards.ts';
 import { models } from './answers/models.ts';
 import { Pairing } from './answers/pairing.ts';
+import { reviews } from './answers/reviews.ts';
 import { routines } from './answers/routines.ts';
+import { secrets } from './answers/secrets.ts';
 import { settings } from './answers/settings.ts';
 import { SignIns } from './answers/sign-ins.ts';
+import { spend } from './answers/spend.ts';
 import { Terminals } from './answers/terminals.ts';
 import { Upkeep } from './answers/upkeep.ts';
 import { voice } from './answers/voice.ts';
@@ -72,6 +78,9 @@ const NEWER_CHANNELS = new Set([
   'opencode:inbox-cancel',
   'opencode:inbox-set-delivery',
   'models:picker',
+  'models:table',
+  'models:unidentified',
+  'summary-model:status',
   'accounts:row-states',
   'usage-stopped:view',
   'optimizer:prices',
@@ -144,9 +153,14 @@ export class TestBox extends Controls {
       this.signIns.family(),
       this.limits.family(),
       automation(this.core),
+      secrets(this.core),
+      modelCards(this.core),
+      spend(this.core),
       routines(this.agents),
       artifacts(this.core),
       forge(this.core),
+      github(this.core),
+      reviews(this.core),
       voice(this.core),
       widgets(this.core),
       cto(this.core),

@@ -1,8 +1,12 @@
 /** Boxes with something on them. What their agents did before now is played, not written down. */
+
 import type { DelegateJob, Seat } from '../../src/shared/box-services.ts';
 import type { Agents } from './agents/agents.ts';
 import { tellJob } from './agents/job-turn.ts';
 import { GUARD, PROPOSE_PLAN, ROUTES_DIFF } from './agents/unscripted.ts';
+import { keepSecrets } from './answers/secrets.ts';
+import { hoursOfWork } from './answers/spend.ts';
+import { onTheForge, withArtifacts } from './forge-fixture.ts';
 import { bash, edit, grep, read, type Step, todo } from './script.ts';
 import { settledIn } from './settings-fixture.ts';
 import { type ChatSession, HOME } from './state.ts';
@@ -134,6 +138,8 @@ export function workday(agents: Agents) {
   });
 
   services(agents, deploy);
+  keepSecrets(agents, deploy.id);
+  state.work = hoursOfWork(720, core.now());
   settledIn(agents);
 }
 
@@ -322,34 +328,8 @@ function services({ core }: Agents, deploy: ChatSession) {
     seatLabel: 'Work',
   });
   state.cto = { dot: 'active', needsYouCount: 1 };
-  state.pullRequests.set(deploy.directory, {
-    pr: {
-      number: 482,
-      title: 'Move billing to its own service',
-      state: 'open',
-      headRef: 'feat/billing',
-      baseRef: 'main',
-      reviewers: ['mira'],
-      unresolvedThreads: 1,
-      url: 'https://github.com/acme/infra/pull/482',
-      headSha: '9f3a1c2',
-    },
-    checks: ['build', 'lint', 'types', 'unit', 'journeys', 'preview'].map(name => ({
-      name,
-      status: 'completed',
-      conclusion: 'success',
-      tone: 'ok',
-    })),
-    branch: 'feat/billing',
-    base: 'main',
-    aheadCount: 4,
-    view: {
-      panel: 'pr',
-      ship: { state: 'ready', copy: '' },
-      merge: { can: true, reason: null, mergeable: { text: 'Ready to merge', tone: 'ok' } },
-      checks: { chip: { label: '6 checks passed', tone: 'ok' }, failuresPrompt: null, logsUrl: null },
-    },
-  });
+  onTheForge(core);
+  withArtifacts(core, deploy);
 }
 
 const INFRA_FILES: Record<string, string> = {

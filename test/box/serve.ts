@@ -5,7 +5,7 @@ import { fireDue } from './agents/routine-runs.ts';
 import { CUES } from './agents/unscripted.ts';
 import { type Fixture, startBox, type TestBox } from './box.ts';
 import { askingForYou, flood, longTranscript, manySessions, small, workday } from './fixtures.ts';
-import { withRoutines } from './routines-fixture.ts';
+import { manyRoutines, withRoutines } from './routines-fixture.ts';
 import { tightPlans } from './seats.ts';
 import { specialFiles } from './special-files.ts';
 
@@ -15,7 +15,9 @@ const FIXTURES: Record<string, Fixture> = {
     withRoutines(agents);
   },
   small,
+  empty() {},
   routines: withRoutines,
+  'many-routines': manyRoutines(200),
   seats: tightPlans,
   asking: askingForYou,
   many: manySessions(500),

@@ -1,7 +1,7 @@
 /** Everything the box remembers. Calls and scripted turns change it; fixtures fill it. */
+
 import type { RoutinesWorld } from '../../src/renderer/demo/routines/store.ts';
 import { nextCronRun } from '../../src/renderer/routines/cron.ts';
-import type { BoxReply } from '../../src/shared/box-calls.ts';
 import type {
   ArtifactItem,
   CtoState,
@@ -27,10 +27,13 @@ import type {
   SlashCommand,
 } from '../../src/shared/chat.ts';
 import type { AppConfig, ModelRef } from '../../src/shared/config.ts';
+import type { Declaration } from '../../src/shared/models.ts';
 import type { ScheduledJob } from '../../src/shared/routines.ts';
 import type { Message, RunView } from '../../src/shared/transcript.ts';
 import type { Project } from '../../src/shared/workspace.ts';
 import { type AccessState, emptyAccess } from './access-state.ts';
+import type { Work } from './answers/spend.ts';
+import { emptyForge, type ForgeState } from './forge-state.ts';
 import { emptySettings, type SettingsState } from './settings-state.ts';
 
 /** A request that the agent waits for. `answer` lets it go on. */
@@ -110,12 +113,18 @@ export interface BoxState {
   routines: RoutinesWorld;
   /** Scheduled notices. A chat's scheduled prompts are among the routines' follow-ups. */
   schedules: ScheduledJob[];
-  secrets: SecretMeta[];
+  modelCards: {
+    notMain: Set<string>;
+    notSub: Set<string>;
+    descriptions: Map<string, string>;
+    declared: Map<string, Declaration>;
+  };
+  work: Work[];
+  secrets: { meta: SecretMeta; value: string }[];
   webhooks: WebhookMeta[];
   handoffs: HandoffRecord[];
   artifacts: Map<string, ArtifactItem[]>;
-  /** Pull requests by working folder. */
-  pullRequests: Map<string, BoxReply<'forge:pull-request'>>;
+  forge: ForgeState;
 }
 
 export const HOME = '/home/dev';
@@ -166,11 +175,13 @@ export const emptyState = (): BoxState => ({
     chatTitle: () => null,
   },
   schedules: [],
+  modelCards: { notMain: new Set(), notSub: new Set(), descriptions: new Map(), declared: new Map() },
+  work: [],
   secrets: [],
   webhooks: [],
   handoffs: [],
   artifacts: new Map(),
-  pullRequests: new Map(),
+  forge: emptyForge(),
 });
 
 const model = (providerID: string, id: string, name: string, context: number): ProviderModel => ({

@@ -29,6 +29,7 @@ afterAll(async () => {
 
 test('from the first window to the finished answer, by keyboard alone', async () => {
   await page.getByText('Connect your server').waitFor();
+  await page.getByRole('button', { name: 'Enter a pairing code instead' }).press('Enter');
   await page.keyboard.type(box.url);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
@@ -39,6 +40,7 @@ test('from the first window to the finished answer, by keyboard alone', async ()
   await page.keyboard.press('Enter');
   await page.getByText('Your server is ready').waitFor();
   await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Start using Brelo', disabled: false }).press('Enter');
 
   const scratch = page.getByRole('button', { name: 'Start from scratch' });
   await scratch.focus();

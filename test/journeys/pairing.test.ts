@@ -66,7 +66,7 @@ test.runIf(process.platform === 'linux')(
       writeFileSync(`${configFile(home)}.new`, before.slice(0, 40));
       box.revokeTokens();
       const page = await open();
-      await page.getByRole('button', { name: 'Keep the current server' }).waitFor();
+      await page.getByText('Connect your subscriptions').waitFor();
 
       rmSync(`${configFile(home)}.new`);
       symlinkSync('/dev/full', `${configFile(home)}.new`);

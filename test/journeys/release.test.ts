@@ -54,6 +54,7 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => code.inputValue()).toBe(box.pairingCode);
     await code.press('Enter');
     await page.getByRole('button', { name: 'Next' }).click();
+    await page.getByRole('button', { name: 'Start using Brelo' }).click();
     await page.getByRole('treeitem').first().waitFor();
 
     openLink('123456');

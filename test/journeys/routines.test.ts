@@ -29,7 +29,7 @@ test('the morning: a report is marked read once, a second "Run now" adds no run,
   await expectAccessible(page);
 
   await text('Activation on Safari fell').click();
-  await page.getByRole('img', { name: 'Unread' }).first().waitFor({ state: 'detached' });
+  await page.getByRole('img', { name: '5 unread reports' }).waitFor();
   await page.getByRole('listbox', { name: 'Runs' }).press('j');
   await page.getByRole('heading', { name: 'All metrics within normal range' }).waitFor();
   await page.keyboard.press('ArrowUp');
@@ -55,7 +55,7 @@ test('a run that waits is answered from the home, and another from its notificat
   const { page, box } = window;
   await button('Answer').click();
   await text('Routine instructions').waitFor();
-  await text('Keep them').click();
+  await text(/^Keep them$/).click();
   await button(/^Submit/).click();
   await page.getByRole('heading', { name: '14 old bug reports are settled' }).waitFor();
   await expectAccessible(page);
@@ -87,7 +87,7 @@ test('a routine is made, tried, read, followed up and kept; a save that fails lo
   await text('That cron never fires').waitFor();
   expect(await button('Create routine').isDisabled()).toBe(true);
   await field('Cron').fill('0 8 * * 1-5');
-  await button('Folder').click();
+  await button(/^Folder/).click();
   await page.getByRole('dialog').nth(1).waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').nth(1).waitFor({ state: 'detached' });

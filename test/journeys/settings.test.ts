@@ -105,7 +105,7 @@ test.each([
       await page.getByRole('alert').filter({ hasText: warning }).waitFor();
       await button('Continue').click();
     }
-    await page.getByLabel('Pairing code').waitFor();
+    await page.getByText('Connect your server').waitFor();
 
     expect(box.pairing.tokens.has(boxToken)).toBe(warning !== null);
     expect((await hostConfig()).boxToken).toBe('');

@@ -45,7 +45,9 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
   });
 
   afterAll(async () => {
-    client?.kill();
+    // Closed so, the client waits for its browser's end.
+    if (page) await page.close();
+    else client?.kill();
     await client?.ended;
     screen?.stop();
     home.remove();
@@ -101,8 +103,10 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
 
   test('a right click gives a menu in a field and on a selection, and nowhere else', async () => {
     await page.evaluate(() => heard.splice(0));
-    for (const selector of ['[name=sandboxed]', '#inert', '#text']) await click(selector, '3');
     // An open menu would take the key.
+    await click('[name=sandboxed]', '3');
+    await pressLast(page.frame({ name: 'sandboxed' })!);
+    await click('#text', '3');
     await pressLast(page);
     for (const selector of ['#field', '#text']) {
       if (selector === '#text') await page.locator(selector).selectText();

@@ -20,6 +20,11 @@ async function findBarriers(page: Page): Promise<string[]> {
       .flatMap(({ id, nodes }) =>
         nodes
           .filter(({ element }) => id !== 'color-contrast' || !element?.closest(pale))
+          // A sidebar entry keeps its name while the figures in its badges change.
+          .filter(
+            ({ element }) =>
+              id !== 'label-content-name-mismatch' || !element?.matches('[data-rail-row]:has([role="img"])'),
+          )
           .map(({ html, failureSummary }) => `${id}: ${html.slice(0, 200)}\n${failureSummary}`),
       );
   }, MEANT_TO_BE_PALE);

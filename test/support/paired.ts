@@ -43,9 +43,15 @@ export async function startPaired(fixture: Fixture, pace = 0) {
 
 /** In a window that asks for a server, as its user does it. */
 export async function pairByHand(page: Page, serverUrl: string, code: string) {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  // With a pairing, even a refused one, the setup opens at its second step.
+  await button('Back').or(button('Enter a pairing code instead')).waitFor();
+  if (await button('Back').isVisible()) await button('Back').click();
+  await button('Enter a pairing code instead').click();
   await page.getByRole('textbox', { name: 'Host', exact: true }).fill(serverUrl);
   await page.getByLabel('Pairing code').fill(code);
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Next' }).click();
+  await button('Start using Brelo').click();
   await page.getByRole('treeitem').first().waitFor();
 }

@@ -29,7 +29,9 @@ import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
 import { useBranch, useContextFigures, useOptimizerSaving, useProgress, useWatchedJob } from './feeds.ts';
+import { useForge } from './forge/use-forge.tsx';
 import { ChatGuests } from './guests.tsx';
+import { useMessagesMirror } from './messages-mirror.ts';
 import {
   useActivation,
   useAutoSubmit,
@@ -96,6 +98,8 @@ export function ChatPanel(props: ChatPanelProps) {
   // What only reads waits until the session is seen.
   const isSeen = useDeferredValue(isActive) && isActive;
   const branch = useBranch(stream, cwd, isSeen);
+  const forge = useForge(parts, sender, cwd, isSeen);
+  useMessagesMirror(transcript);
   const figures = useContextFigures(stream, useActiveModel(composer.model));
   const resources = useSessionResources(sessionId, isSeen && !routineRun);
   const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
@@ -137,6 +141,7 @@ export function ChatPanel(props: ChatPanelProps) {
         <SessionHeader
           sessionId={sessionId}
           branch={branch}
+          forge={forge.header}
           breadcrumb={props.projectName ? { project: props.projectName, window: props.winName } : null}
           {...figures}
           readOnly={viewOnly || !!routineRun}
@@ -154,6 +159,7 @@ export function ChatPanel(props: ChatPanelProps) {
           hiddenStatusItems={hiddenStatusItems}
         />
       </ErrorBoundary>
+      {forge.dialog}
       {routineRun?.bar}
       <ChatGuests transcript={transcript} routinePrompt={routineRun?.prompt}>
         <ChatTranscript

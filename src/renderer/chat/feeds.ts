@@ -13,7 +13,7 @@ import { useRead } from '../foundation/use-read.ts';
 import { contextModelLabel } from '../header/context.ts';
 import type { StaleCache } from '../header/context-pill.tsx';
 import { failureText } from '../rules/failures.ts';
-import { keepSame } from '../rules/keep-same.ts';
+import { keepSame, sharedHead } from '../rules/keep-same.ts';
 import { modelRefIn } from '../rules/models.ts';
 import { isTodoWrite, partsOf, readOnce } from '../rules/parts.ts';
 import { numOrNull, strOrNull } from '../rules/values.ts';
@@ -135,24 +135,32 @@ const todosIn = readOnce((message): TodoItem[] | null => {
   return (lists.findLast(list => Array.isArray(list) && list.length > 0) as TodoItem[] | undefined) ?? null;
 });
 
-function transcriptTodos(messages: Message[] | null): TodoItem[] | null {
-  for (let at = (messages?.length ?? 0) - 1; at >= 0; at--) {
-    const todos = todosIn(messages![at]!);
-    if (todos) return todos;
-  }
-  return null;
+/** Finds the last list of todos. Of the messages that it has searched before, it reads none again. */
+function todoFinder(): (messages: Message[] | null) => TodoItem[] | null {
+  let searched: Message[] = [];
+  let foundAt = -1;
+  return given => {
+    const messages = given ?? [];
+    const known = sharedHead(searched, messages);
+    const begin = foundAt < known ? known : 0;
+    const at = messages.slice(begin).findLastIndex(todosIn);
+    if (at >= 0 || begin === 0) foundAt = begin + at;
+    searched = messages;
+    return foundAt < 0 ? null : todosIn(messages[foundAt]!);
+  };
 }
 
 export const activeTodosOf = (
   { liveTodos, todosDismissed }: Pick<LiveFields, 'liveTodos' | 'todosDismissed'>,
   messages: Message[] | null,
 ): TodoItem[] | null =>
-  selectActiveTodos(liveTodos, liveTodos ? null : transcriptTodos(messages), todosDismissed);
+  selectActiveTodos(liveTodos, liveTodos ? null : todoFinder()(messages), todosDismissed);
 
 export function useActiveTodos({ store }: SessionStream, transcript: TranscriptState) {
   const liveTodos = useLive(store, fields => fields.liveTodos);
   const todosDismissed = useLive(store, fields => fields.todosDismissed);
-  const written = useLive(transcript.store, ({ messages }) => transcriptTodos(messages));
+  const [findTodos] = useState(todoFinder);
+  const written = useLive(transcript.store, ({ messages }) => findTodos(messages));
   return useMemo(
     () => selectActiveTodos(liveTodos, written, todosDismissed),
     [liveTodos, written, todosDismissed],

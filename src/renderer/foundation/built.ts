@@ -4,6 +4,4 @@
  */
 export const BUILT = {
   cto: false,
-  inbox: false,
-  artifacts: false,
 };

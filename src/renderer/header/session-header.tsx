@@ -2,7 +2,6 @@
 import { FolderTree, GitBranch, Layers } from 'lucide-react';
 import { Fragment, memo, type ReactNode, useRef, useState } from 'react';
 import type { ContextPayload } from '../../shared/chat.ts';
-import { BUILT } from '../foundation/built.ts';
 import {
   toggleExplorer,
   useExplorerExpanded,
@@ -20,6 +19,8 @@ import { useStore } from '../foundation/store/store.ts';
 import { useElementWidth } from '../foundation/use-element-width.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { ContextPill, type StaleCache } from './context-pill.tsx';
+import { BranchChip, ChecksChip, ConnectOffer } from './forge/chips.tsx';
+import { type HeaderForge, shouldOfferForgeConnect } from './forge/header-forge.ts';
 import styles from './session-header.module.css';
 import { type PreviousSession, SessionMenu, type SessionMenuProps } from './session-menu.tsx';
 import { type StatusItem, selectStatusItems } from './status-items.ts';
@@ -29,6 +30,7 @@ export interface SessionHeaderProps
   extends Pick<SessionMenuProps, 'mode' | 'onModeChange' | 'availableLaunchers' | 'onFork' | 'onCompact'> {
   sessionId: string | null;
   branch?: string | null;
+  forge?: HeaderForge;
   breadcrumb?: { project: string; window?: string | null } | null;
   /** Null until the session's first turn. */
   ctxBreakdown: ContextPayload | null;
@@ -54,8 +56,10 @@ export interface SessionHeaderProps
   routineChrome?: { crumb: ReactNode; tag?: ReactNode; lead?: ReactNode };
 }
 
+const OUTDATED_NOTE = 'Update your box to see pull requests and checks here.';
+
 export function SessionHeader(props: SessionHeaderProps) {
-  const { sessionId, branch, breadcrumb, ctxBreakdown, handoff, readOnly, routineChrome } = props;
+  const { sessionId, branch, forge, breadcrumb, ctxBreakdown, handoff, readOnly, routineChrome } = props;
   const [asking, setAsking] = useState<'delete' | 'clear' | null>(null);
   const bar = useRef<HTMLElement>(null);
   const width = useElementWidth(bar) || Number.POSITIVE_INFINITY;
@@ -66,10 +70,14 @@ export function SessionHeader(props: SessionHeaderProps) {
   const explorerFills = useExplorerExpanded(sessionId) && hasOwner;
   const shownPanel = useShownRightPanel(sessionId);
   const panelBeside =
-    !routineChrome &&
-    ((shownPanel === 'explorer' && hasOwner) || (shownPanel === 'artifacts' && BUILT.artifacts));
+    !routineChrome && ((shownPanel === 'explorer' && hasOwner) || shownPanel === 'artifacts');
 
   const items: StatusItem[] = [];
+  const checks = forge?.view?.checks?.chip;
+  if (forge && typeof checks?.label === 'string') {
+    const control = <ChecksChip label={checks.label} tone={checks.tone} forge={forge} />;
+    items.push({ id: 'checks', priority: checks.tone === 'danger' ? 90 : 40, control });
+  }
   if (ctxBreakdown && ctxBreakdown.totalInput > 0) {
     const control = (
       <ContextPill
@@ -86,7 +94,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   if (props.onToggleArtifacts && sessionId && hasOwner) {
     items.push({ id: 'explorer', priority: 81, control: <ExplorerToggle sessionId={sessionId} /> });
   }
-  if (BUILT.artifacts && props.onToggleArtifacts) {
+  if (props.onToggleArtifacts) {
     const control = <ArtifactsToggle open={props.artifactsOpen} onToggle={props.onToggleArtifacts} />;
     items.push({ id: 'artifacts', priority: 80, control });
   }
@@ -125,7 +133,16 @@ export function SessionHeader(props: SessionHeaderProps) {
         ) : (
           <>
             {breadcrumb && <Crumb {...breadcrumb} />}
-            {branch && <Branch name={branch} />}
+            {forge?.view && forge.view.panel !== 'none' ? (
+              <BranchChip branch={branch ?? forge.branch ?? ''} forge={forge} />
+            ) : (
+              branch && <Branch name={branch} />
+            )}
+            {forge?.viewOutdated && forge.connected && (
+              <small className={styles.outdated} title={OUTDATED_NOTE}>
+                {OUTDATED_NOTE}
+              </small>
+            )}
           </>
         )}
         <div className={styles.status}>
@@ -136,6 +153,9 @@ export function SessionHeader(props: SessionHeaderProps) {
           {overflow.length > 0 && <StatusOverflow items={overflow} />}
         </div>
       </header>
+      {forge && shouldOfferForgeConnect(forge) && (
+        <ConnectOffer onConnect={forge.onConnect} onDismiss={forge.onDismissConnect} />
+      )}
 
       <ConfirmModal
         open={asking === 'delete'}

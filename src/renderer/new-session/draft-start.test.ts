@@ -233,3 +233,18 @@ test('a scan that failed is made up for, and one that worked is never lost to a 
   await setup.scan();
   expect(setup.fields.repos).toHaveLength(3);
 });
+
+test('a fan-out opens a window for each worktree, and a refused prompt leaves the draft', async () => {
+  const worktrees = ['', '-fix', '-docs'].map(end => ({ path: INFRA + end, branch: 'main' }));
+  for (const { path } of worktrees) box.state.folders.add(path);
+  const start = open('new-project', { input: ' Go ' });
+  box.fail('opencode:prompt', 'no model');
+  await start.submitFanOut(INFRA, worktrees);
+  expect(box.state.projects[0]?.windows.map(({ name }) => name)).toEqual([
+    'infra',
+    'infra-fix',
+    'infra-docs',
+  ]);
+  expect(start.draft?.input).toBe(' Go ');
+  expect(store().appToasts.map(({ message }) => message)).toEqual([expect.stringContaining('no model')]);
+});

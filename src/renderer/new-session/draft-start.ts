@@ -3,10 +3,12 @@
  * and the user may look at another session meanwhile.
  */
 import { createStore } from 'zustand/vanilla';
+import type { Worktree } from '../files/folder-paths.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
+import { creationFailureText } from '../foundation/created-session.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { creationFailureText } from './create.ts';
+import { fanOut } from './fan-out.ts';
 import { generateProjectName } from './names.ts';
 import { mayStart } from './start-rules.ts';
 import { draftCalled, keepDraft, startSession } from './start-session.ts';
@@ -47,16 +49,29 @@ export class DraftStart {
   submit = async (): Promise<void> => {
     const { draft } = this;
     if (!draft || !mayStart(draft, boxCapability('sessions-naming-1'))) return;
+    await this.sending(draft, () => startSession(draft));
+  };
+
+  /** The prompt may be blank here. */
+  submitFanOut = async (folder: string, worktrees: Worktree[]): Promise<void> => {
+    this.chooseFolder(folder);
+    const { draft } = this;
+    if (!draft || draft.submitting) return;
+    if (draft.mode === 'new-project' && !boxCapability('sessions-naming-1')) return;
+    await this.sending(draft, () => fanOut(draft, folder, worktrees));
+  };
+
+  private async sending(draft: SessionDraft, send: () => Promise<void>): Promise<void> {
     this.store.setState({ error: null });
     this.update({ submitting: true });
     try {
-      await startSession(draft);
+      await send();
     } catch (error) {
       this.fail(draft, creationFailureText(error));
     } finally {
       this.update({ submitting: false });
     }
-  };
+  }
 
   private fail(draft: SessionDraft, error: string): void {
     keepDraft(draft);

@@ -24,6 +24,8 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
   const { error, browsed } = useStoreOf(start.store);
   const isNewProject = draft.mode === 'new-project';
   const canName = useBoxCapability('sessions-naming-1');
+  const cloneBlocked = useBoxCapability('forge-clone-view-1') === false;
+  const asksWhere = isNewProject && !browsed && !draft.scratch;
   const prompt = useRef<HTMLTextAreaElement>(null);
   /** What the folder picker is open for. */
   const [picking, setPicking] = useState<'cwd' | 'scratchRoot' | null>(null);
@@ -46,8 +48,13 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
       <div className={styles.screen}>
         <MeasureColumn>
           <div className={styles.start}>
-            {isNewProject && !browsed && !draft.scratch ? (
-              <ZeroState start={start} canName={canName} onBrowse={() => setPicking('cwd')} />
+            {asksWhere ? (
+              <ZeroState
+                start={start}
+                canName={canName}
+                cloneBlocked={cloneBlocked}
+                onBrowse={() => setPicking('cwd')}
+              />
             ) : (
               <DraftComposer
                 draft={draft}
@@ -58,7 +65,7 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
                 onFiles={attach}
               />
             )}
-            {isNewProject && canName === false && <UpdateBoxNote />}
+            {((isNewProject && canName === false) || (asksWhere && cloneBlocked)) && <UpdateBoxNote />}
             {error && (
               <Card danger>
                 <p role="alert" className={styles.error}>
@@ -73,6 +80,12 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
         open={picking !== null}
         initialPath={(picking === 'scratchRoot' ? draft.scratchRoot : draft.cwd) || '~'}
         onSelect={choose}
+        onFanOut={async (folder, worktrees) => {
+          await start.submitFanOut(folder, worktrees);
+          // What has gone wrong stands on the screen behind.
+          setPicking(null);
+        }}
+        fanOutBusy={draft.submitting}
         onCancel={() => setPicking(null)}
       />
     </DropZone>

@@ -2,14 +2,15 @@
 
 import { uploadDraftAttachment } from '../composer/draft-upload.ts';
 import { boxApi } from '../foundation/api.ts';
+import { landIn, takeCreated } from '../foundation/created-session.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { isUnanswered } from '../rules/failures.ts';
-import { createProject, landIn, takeCreated } from './create.ts';
+import { createProject } from './create.ts';
 import { promptWindowName } from './names.ts';
 import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';
 
-const UNSENT_TEXT = "The session is open, but your prompt wasn't sent. It's still in the sidebar.";
+export const UNSENT_TEXT = "The session is open, but your prompt wasn't sent. It's still in the sidebar.";
 
 export const draftCalled = (id: string): SessionDraft | undefined =>
   useStore.getState().drafts.find(draft => draft.id === id);
@@ -90,7 +91,10 @@ async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, 
 }
 
 /** One after the other. A file that the user adds or takes away before its turn counts. */
-async function uploadAttachments(draft: SessionDraft, projectName: string): Promise<ComposerAttachment[]> {
+export async function uploadAttachments(
+  draft: SessionDraft,
+  projectName: string,
+): Promise<ComposerAttachment[]> {
   const held = () => draftCalled(draft.id)?.attachments ?? draft.attachments;
   const mark = (id: string, status: ComposerAttachment['status']) =>
     useStore.getState().updateDraft(draft.id, {

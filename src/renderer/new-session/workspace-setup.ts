@@ -2,9 +2,10 @@
 import { createStore } from 'zustand/vanilla';
 import type { BoxReply, ProbedRepo } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
+import { type CreatedPlace, creationFailureText, landIn } from '../foundation/created-session.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { homeRelativePath } from '../rules/paths.ts';
-import { type CreatedPlace, createProject, creationFailureText, landIn } from './create.ts';
+import { basename, homeRelativePath } from '../rules/paths.ts';
+import { createProject } from './create.ts';
 
 type Probe = BoxReply<'forge:probe'>;
 
@@ -20,6 +21,8 @@ export interface SetupFields {
   homeDir: string | null;
   proposedRoot: string;
   ticked: ReadonlySet<string>;
+  /** The clone panel stands in the list's place. */
+  cloning: boolean;
   /** By path, for the rows that are or were being set up. Null until some are. */
   progress: Readonly<Record<string, RowProgress>> | null;
 }
@@ -59,6 +62,7 @@ export class WorkspaceSetup {
     homeDir: null,
     proposedRoot: '',
     ticked: new Set(),
+    cloning: false,
     progress: null,
   }));
   /** In the order they were made. */
@@ -94,9 +98,20 @@ export class WorkspaceSetup {
       return { ticked: next };
     });
 
+  setCloning = (cloning: boolean): void => this.store.setState({ cloning });
+
+  setUp = (): Promise<void> => this.createAll(tickedRepos(this.fields));
+
+  /** Folders that have just been cloned join the list, and become workspaces without another question. */
+  setupCloned = (folders: string[]): Promise<void> => {
+    const cloned = [...new Set(folders)].map(path => ({ path, name: basename(path) }));
+    const others = this.fields.repos.filter(({ path }) => !folders.includes(path));
+    this.store.setState({ cloning: false, probe: 'done', repos: [...others, ...cloned] });
+    return this.createAll(cloned);
+  };
+
   /** One after the other, in the rows' order. */
-  async setUp(): Promise<void> {
-    const chosen = tickedRepos(this.fields);
+  private async createAll(chosen: ProbedRepo[]): Promise<void> {
     if (chosen.length === 0 || this.fields.progress) return;
     // Else the screen would go with the draft as soon as an empty box has its first project.
     useStore.getState().updateDraft(this.draftId, { submitting: true });

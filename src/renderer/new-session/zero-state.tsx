@@ -9,6 +9,7 @@ import { type DotTone, StatusDot } from '../foundation/kit/labels.tsx';
 import { ListRow } from '../foundation/kit/layout.tsx';
 import { Placeholder } from '../foundation/kit/progress.tsx';
 import { ScrollFrame } from '../foundation/kit/scroll-frame.tsx';
+import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { countOf, formatAge } from '../rules/format.ts';
 import type { DraftStart } from './draft-start.ts';
@@ -25,14 +26,20 @@ import {
 } from './workspace-setup.ts';
 import styles from './zero-state.module.css';
 
+const CloneFromGitHub = late(() =>
+  import('./github/clone-from-github.tsx').then(code => code.CloneFromGitHub),
+);
+
 interface ZeroStateProps {
   start: DraftStart;
   /** The box can name new projects. Null until it has told. */
   canName: boolean | null;
+  /** The box is too old to clone. */
+  cloneBlocked: boolean;
   onBrowse: () => void;
 }
 
-export function ZeroState({ start, canName, onBrowse }: ZeroStateProps) {
+export function ZeroState({ start, canName, cloneBlocked, onBrowse }: ZeroStateProps) {
   const { setup, startScratch } = start;
   const fields = useStoreOf(setup.store);
   const { repos, github } = fields;
@@ -47,10 +54,30 @@ export function ZeroState({ start, canName, onBrowse }: ZeroStateProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step may take a button away.
   useEffect(() => {
     if (document.activeElement === document.body) heading.current?.focus();
-  }, [fields.progress]);
+  }, [fields.progress, fields.cloning]);
+
+  if (fields.cloning) {
+    return (
+      <CloneFromGitHub
+        defaultRoot={fields.proposedRoot}
+        onCancel={() => setup.setCloning(false)}
+        onCloned={setup.setupCloned}
+      />
+    );
+  }
 
   const browse = (tone: ButtonTone): Action => ({ label: 'Browse for a folder…', tone, onClick: onBrowse });
   const scratch: Action = { label: 'Start from scratch', onClick: startScratch };
+  const clone = (tone: ButtonTone): Action => ({
+    label: 'Clone from GitHub…',
+    tone,
+    disabled: cloneBlocked,
+    onClick: () => setup.setCloning(true),
+  });
+  const ways =
+    mode === 'fresh'
+      ? [clone('primary'), browse('ghost')]
+      : [browse(mode === 'scanning' ? 'default' : 'primary')];
   return (
     <>
       <h1 ref={heading} tabIndex={-1} className={frame.heading}>
@@ -69,7 +96,7 @@ export function ZeroState({ start, canName, onBrowse }: ZeroStateProps) {
               <SetupFooter
                 setup={setup}
                 canSetUp={canName === true}
-                otherWays={[browse('default'), scratch]}
+                otherWays={[browse('default'), clone('default'), scratch]}
               />
             </div>
           }
@@ -87,7 +114,7 @@ export function ZeroState({ start, canName, onBrowse }: ZeroStateProps) {
               ))}
             </div>
           )}
-          <ZeroStateActions actions={[browse(mode === 'scanning' ? 'default' : 'primary'), scratch]} />
+          <ZeroStateActions actions={[...ways, scratch]} />
         </div>
       )}
     </>
@@ -101,7 +128,7 @@ function leadOf(mode: ReturnType<typeof zeroStateMode>, count: number): string {
     case 'degraded':
       return "Couldn't scan for repositories. Point Brelo at a folder instead.";
     case 'fresh':
-      return 'No repositories found. Point Brelo at a folder.';
+      return 'No repositories found. Clone one from GitHub, or point Brelo at a folder.';
     case 'list':
       return `Found ${countOf(count, 'repository', 'repositories')} on your server.`;
   }

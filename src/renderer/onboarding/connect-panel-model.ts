@@ -1,5 +1,5 @@
 /** What the connect card says and offers, for either way of pairing. The first state that holds wins. */
-import type { PreflightFailure } from '../../shared/bridge.ts';
+import type { InstallStage, PreflightFailure } from '../../shared/installer.ts';
 import { formatElapsedClock } from '../rules/format.ts';
 
 const ACTION_LABELS = {
@@ -29,8 +29,6 @@ const INSTALL_STAGES = [
 ] as const;
 
 const STAGE_COUNT = INSTALL_STAGES.length;
-
-export type InstallStage = (typeof INSTALL_STAGES)[number]['id'];
 
 export interface ManualPairing {
   mode: 'manual';

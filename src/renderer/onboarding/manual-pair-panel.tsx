@@ -1,14 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { claimBox } from '../box/pairing.ts';
-import { StatusDot } from '../foundation/kit/labels.tsx';
-import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { useLasting } from '../foundation/use-lasting.ts';
 import { canConnectSetup, type PairPayload } from '../rules/pairing.ts';
 import { ConnectPanel } from './connect-panel.tsx';
 import { deriveConnectPanel, type PanelAction } from './connect-panel-model.ts';
-import styles from './manual-pair-panel.module.css';
 import { addressField, nextField, type PairField, type PairFields, PairForm } from './pair-form.tsx';
+import { TargetSummary } from './target-summary.tsx';
 
 /** A claim that is answered sooner leaves the form standing, so that a mistyped code makes nothing jump. */
 const FOLD_AFTER_MS = 200;
@@ -22,10 +20,18 @@ interface ManualPairPanelProps {
   onPaired: () => Promise<void>;
   /** Given when there is a pairing to go back to. */
   onKeep?: () => void;
+  /** Given where there is an installer. */
+  onBackToPicker?: () => void;
 }
 
 /** Pairs with a box by its address, or its id, and the code that it shows. */
-export function ManualPairPanel({ prefill, fromClipboard, onPaired, onKeep }: ManualPairPanelProps) {
+export function ManualPairPanel({
+  prefill,
+  fromClipboard,
+  onPaired,
+  onKeep,
+  onBackToPicker,
+}: ManualPairPanelProps) {
   const [fields, setFields] = useState<PairFields>({ ...EMPTY, ...prefill });
   const [isPrefilled, setPrefilled] = useState(prefill !== null);
   const [focus, setFocus] = useState({ on: nextField(fields) });
@@ -127,14 +133,10 @@ export function ManualPairPanel({ prefill, fromClipboard, onPaired, onKeep }: Ma
           refused={failure?.on}
           fromClipboard={fromClipboard && isPrefilled}
           onKeep={onKeep}
+          onBackToPicker={onBackToPicker}
         />
       }
-      targetSummary={
-        <p className={styles.summary}>
-          {connectedTo === null ? <BreloLoader /> : <StatusDot tone="ok" />}
-          <b>{connectedTo === null ? `Setting up ${serverName}` : `Connected to ${connectedTo}`}</b>
-        </p>
-      }
+      targetSummary={<TargetSummary name={connectedTo ?? serverName} connected={connectedTo !== null} />}
       logLines={[]}
       onAction={action => acts[action]?.()}
       primaryRef={nextButton}

@@ -75,7 +75,7 @@ test('by keyboard alone, from the first mistake to the open box', async () => {
   await says(/^Your server is ready/);
   expect(screen.getByText(`Connected to ${box.url}/`)).toBeTruthy();
   await userEvent.keyboard('{Enter}');
-  await waitFor(() => expect(onDone).toHaveBeenCalledOnce());
+  await waitFor(() => expect(focused().textContent).toBe('Connect your subscriptions'));
   expect(config).toMatchObject({ serverUrl: box.url, boxId: box.pairing.boxId });
   expect(useStore.getState()).toMatchObject({ serverUrl: box.url, loaded: true });
   expect(await boxApi().configGet()).toBeTruthy();
@@ -88,7 +88,7 @@ test('the next screen gets the box that the host is paired with, whatever the pa
   const next = await button('Next →');
   Object.assign(globalThis, { api: { configGet: () => Promise.reject(new Error('the old box')) } });
   await userEvent.click(next);
-  await waitFor(() => expect(onDone).toHaveBeenCalledOnce());
+  await says(/^Connect your subscriptions/);
   expect(installedApi().syncSnapshot).toBeTruthy();
 });
 

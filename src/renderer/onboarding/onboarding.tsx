@@ -1,3 +1,4 @@
+import { useEffect, useRef, useState } from 'react';
 import { desktopHttpClientSeed, resolveTransportMode } from '../../shared/transport.ts';
 import { installHttpTransport } from '../box/pairing.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
@@ -7,6 +8,8 @@ import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
 import styles from './onboarding.module.css';
 import { usePairLinks } from './pair-links.ts';
 import { PairStep } from './pair-step.tsx';
+import { ProgressRail } from './progress-rail.tsx';
+import { ProvidersStep } from './providers-step.tsx';
 
 /** Stands in the whole window until the client has what it needs to work. */
 export function Onboarding({ onDone }: { onDone: () => void }) {
@@ -14,9 +17,21 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
   useTitleBarOverlaySync('none');
   const isPaired = useStore(state => resolveTransportMode(state) === 'http');
 
+  const hasLink = useStore(state => state.pendingPairLink !== null || state.pairLinkError !== null);
+  const [step, setStep] = useState(isPaired ? 2 : 1);
+  if (hasLink && step !== 1) setStep(1);
+
+  const screen = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step brings its own heading.
+  useEffect(() => {
+    // A form that a link has filled keeps the focus that it took.
+    if (!screen.current?.contains(document.activeElement)) screen.current?.querySelector('h2')?.focus();
+  }, [step]);
+
   const enter = async () => {
+    useStore.getState().setPendingPairLink(null);
     await prepareBox();
-    onDone();
+    setStep(2);
   };
   const keepServer = () => {
     useStore.getState().setPendingPairLink(null);
@@ -30,7 +45,14 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
           <BreloMark size={36} />
           Brelo
         </h1>
-        <PairStep onPaired={enter} {...(isPaired && { onKeep: keepServer })} />
+        <ProgressRail current={step} />
+        <section key={step} ref={screen} className={styles.step}>
+          {step === 1 ? (
+            <PairStep onPaired={enter} {...(isPaired && { onKeep: keepServer })} />
+          ) : (
+            <ProvidersStep onBack={() => setStep(1)} onContinue={onDone} />
+          )}
+        </section>
       </div>
     </main>
   );

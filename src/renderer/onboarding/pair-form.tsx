@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { normalizeCode } from '../../shared/claim.ts';
 import { isValidBoxToken } from '../../shared/transport.ts';
 import { LINK_BTN } from '../foundation/kit/buttons.tsx';
-import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import { canConnectSetup, normalizeServerUrl } from '../rules/pairing.ts';
 import styles from './pair-form.module.css';
@@ -42,10 +41,11 @@ interface PairFormProps {
   fromClipboard: boolean;
   /** Given when there is a pairing to go back to. */
   onKeep?: () => void;
+  onBackToPicker?: () => void;
 }
 
 export function PairForm(props: PairFormProps) {
-  const { fields, onEdit, onSubmit, focus, refused, fromClipboard, onKeep } = props;
+  const { fields, onEdit, onSubmit, focus, refused, fromClipboard, onKeep, onBackToPicker } = props;
   const inputs = useRef<Partial<Record<PairField, HTMLInputElement | null>>>({});
   useEffect(() => {
     // Selected, so that a new code takes the refused one's place.
@@ -99,11 +99,18 @@ export function PairForm(props: PairFormProps) {
         autoComplete="one-time-code"
         invalid={refused === 'code'}
       />
-      {onKeep && (
-        <button type="button" className={classes(LINK_BTN, styles.keep)} onClick={onKeep}>
-          Keep the current server
-        </button>
-      )}
+      <div className={styles.ways}>
+        {onBackToPicker && (
+          <button type="button" className={LINK_BTN} onClick={onBackToPicker}>
+            Back to the host picker
+          </button>
+        )}
+        {onKeep && (
+          <button type="button" className={LINK_BTN} onClick={onKeep}>
+            Keep the current server
+          </button>
+        )}
+      </div>
     </div>
   );
 }

@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import type { BreloPreload } from '../../shared/bridge.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { parsePairPayload } from '../rules/pairing.ts';
+import { SshInstallStep } from './install/ssh-install-step.tsx';
 import { ManualPairPanel } from './manual-pair-panel.tsx';
-import styles from './onboarding.module.css';
 
 interface PairStepProps {
   onPaired: () => Promise<void>;
@@ -17,17 +18,42 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
   // Each link takes a new form, which stays when the link has served.
   const [form, setForm] = useState({ link, key: 0 });
   if (link !== form.link) setForm({ link, key: link === null ? form.key : form.key + 1 });
+
+  const bridge = getBreloPreload();
+  const installer = bridge?.installerStart ? (bridge as BreloPreload) : undefined;
+  const [isManual, setManual] = useState(false);
+  const hasLink = useStore(state => state.pendingPairLink !== null || state.pairLinkError !== null);
+  if (hasLink && !isManual) setManual(true);
+  const backToPicker = () => {
+    useStore.getState().setPendingPairLink(null);
+    setManual(false);
+  };
+
   return (
-    <section className={styles.step}>
-      <h2>Connect your server</h2>
-      <ManualPairPanel
-        key={form.key}
-        prefill={parsePairPayload(link)}
-        fromClipboard={link !== null && link === clipboardLink}
-        onPaired={onPaired}
-        onKeep={onKeep}
-      />
-    </section>
+    <>
+      <h2 tabIndex={-1}>Connect your server</h2>
+      <p>
+        Pick the machine you want to run Brelo on. It installs itself over SSH and pairs with this app — no
+        terminal needed.
+      </p>
+      {installer && !isManual ? (
+        <SshInstallStep
+          bridge={installer}
+          onPaired={onPaired}
+          onPairManually={() => setManual(true)}
+          onKeep={onKeep}
+        />
+      ) : (
+        <ManualPairPanel
+          key={form.key}
+          prefill={parsePairPayload(link)}
+          fromClipboard={link !== null && link === clipboardLink}
+          onPaired={onPaired}
+          onKeep={onKeep}
+          onBackToPicker={installer && backToPicker}
+        />
+      )}
+    </>
   );
 }
 

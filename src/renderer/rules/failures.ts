@@ -50,3 +50,7 @@ export function refusalIn(reply: unknown): Error | null {
     [reply.message, reply.error, reply.reason].map(messageOf).find(Boolean) ?? 'Your box refused it',
   );
 }
+
+/** The same for a failure that may have no words of its own. */
+export const wordsFor = (error: unknown, fallback: string): string =>
+  messageOf(error) ? failureText(error) : fallback;

@@ -34,3 +34,11 @@ export function keepSameByKey<T>(held: T[], next: T[], keyOf: (entry: T) => unkn
   const kept = next.map(entry => keepSame(byKey.get(keyOf(entry)), entry));
   return sameItems(held, kept) ? held : kept;
 }
+
+/** How many entries at their beginning two lists share. A piece of streamed text leaves all but the last. */
+export function sharedHead(a: readonly unknown[], b: readonly unknown[]): number {
+  const length = Math.min(a.length, b.length);
+  let at = 0;
+  while (at < length && a[at] === b[at]) at += 1;
+  return at;
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { RESET_DATE_TIME_FMT, RESET_DAY_TIME_FMT, RESET_TIME_FMT } from '../rules/format.ts';
-import { formatResetAt, formatWindowReset } from './reset-words.ts';
+import { formatResetAt, formatWindowReset } from '../rules/reset-words.ts';
 import { formatUpdatedAgo, usageStale, usageWindowNoun, windowResetState } from './usage-windows.ts';
 
 const MINUTE = 60_000;

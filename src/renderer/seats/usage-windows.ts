@@ -1,8 +1,8 @@
 /** The windows in which a provider meters a plan: which of them count for a model, and how each is told. */
 import type { UsageWindow } from '../../shared/box-services.ts';
 import { formatAge, RESET_TIME_FMT } from '../rules/format.ts';
+import { formatResetDistance, HOUR_MS, isSameLocalDay, WEEKLY_SPAN_MS } from '../rules/reset-words.ts';
 import { isFiniteNum, isNonEmptyText, listOf } from '../rules/values.ts';
-import { formatResetDistance, HOUR_MS, isSameLocalDay, WEEKLY_SPAN_MS } from './reset-words.ts';
 
 export const SESSION_SPAN_MS = 5 * HOUR_MS;
 /** A start and a reset further apart, or closer, are not believed. */

@@ -1,18 +1,12 @@
 import { MotionConfig } from 'motion/react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { resolveTransportMode } from '../../shared/transport.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
-import { classes } from '../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { Onboarding } from './screens.tsx';
 import styles from './shell.module.css';
 import { Shell } from './shell.tsx';
-
-/** One sentence in place of the whole window. */
-export const Notice = ({ children }: { children: ReactNode }) => (
-  <p className={classes(styles.fullWindow, styles.notice)}>{children}</p>
-);
 
 export const App = () => (
   <ErrorBoundary

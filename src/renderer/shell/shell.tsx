@@ -11,6 +11,7 @@ import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
 import { useRoutinesSummary } from '../routines/use-routines-summary.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { UpkeepDialogs, useUpkeep } from '../updates/upkeep.tsx';
+import { ArtifactsSlot } from './artifacts-slot.tsx';
 import { Banners, useBanner } from './banners.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
@@ -22,7 +23,6 @@ import { SearchPalette } from './palettes/search-palette.tsx';
 import { PanelShell } from './panel-shell.tsx';
 import {
   ArtifactPreview,
-  ArtifactsPanel,
   CtoPanel,
   NewSessionScreen,
   RoutinesRoot,
@@ -230,7 +230,7 @@ export function Shell() {
       </ErrorBoundary>
       {chatActive && !routinesView && (
         <ErrorBoundary data={[activeSessionId, rightPanel]}>
-          <ArtifactsPanel
+          <ArtifactsSlot
             sessionId={activeSessionId}
             cwd={resolveSessionOwner(projects, activeSessionId)?.cwd ?? ''}
             open={rightPanel === 'artifacts'}

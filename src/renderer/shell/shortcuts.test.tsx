@@ -1,7 +1,6 @@
 import { fireEvent, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { projectWindow } from '../../../test/support/projects.ts';
-import { BUILT } from '../foundation/built.ts';
 import {
   loadSession,
   reportExplorerWidth,
@@ -28,9 +27,6 @@ function press(combination: string): boolean {
     altKey: held('alt'),
   });
 }
-
-// The keys of these panels are tried before the panels are there.
-Object.assign(BUILT, { artifacts: true });
 
 const calls: string[] = [];
 const note = (name: string) => () => void calls.push(name);

@@ -1,6 +1,5 @@
 /** The window's own keys. Those of a component, such as the composer or the terminal, stand with it. */
 import { type RefObject, useEffect, useEffectEvent } from 'react';
-import { BUILT } from '../foundation/built.ts';
 import {
   shownRightPanel,
   TREE_TOO_NARROW_REASON,
@@ -67,7 +66,7 @@ function plainAction(press: KeyboardEvent, context: ShortcutContext): Action | u
     case 'f':
       return inChat && !settingsOpen && !press.defaultPrevented ? toggleSearch : undefined;
     case 'i':
-      return BUILT.artifacts && inChat ? () => toggleArtifacts(activeSessionId) : undefined;
+      return inChat ? () => toggleArtifacts(activeSessionId) : undefined;
   }
 }
 

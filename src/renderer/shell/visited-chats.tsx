@@ -1,6 +1,6 @@
 /** The chats that the shell keeps: which there are, what each is told, and how a new model reaches them. */
 
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { ModelRef } from '../../shared/config.ts';
 import type { ChatPanelProps } from '../chat/chat-panel.tsx';
 import { toggleArtifacts, useShownRightPanel } from '../foundation/explorer-layout.ts';
@@ -55,8 +55,14 @@ type VisitedChatProps = Pick<
 const staysHidden = (before: VisitedChatProps, after: VisitedChatProps): boolean =>
   !before.isActive && !after.isActive && before.sessionId === after.sessionId;
 
+/** The frame of a click only swaps the panels: the chats hear of it in the next. */
+export const VisitedChat = memo(
+  (props: VisitedChatProps) => <ChatInWindow {...useDeferredValue(props)} />,
+  staysHidden,
+);
+
 /** Gives a chat what it needs to know of its window, and the prompt that is meant for it. */
-export const VisitedChat = memo(function VisitedChat(props: VisitedChatProps) {
+const ChatInWindow = memo(function ChatInWindow(props: VisitedChatProps) {
   const { sessionId } = props;
   const owner = useStore(state => resolveSessionOwner(state.projects, sessionId));
   const winName = useStore(
@@ -85,4 +91,4 @@ export const VisitedChat = memo(function VisitedChat(props: VisitedChatProps) {
       />
     </ErrorBoundary>
   );
-}, staysHidden);
+});

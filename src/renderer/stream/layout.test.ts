@@ -20,7 +20,9 @@ const printBlock = (block: LayoutBlock) =>
 
 /** "[read1 read2] say / - + [bash1]": two messages, the second empty, and a trailing group. */
 function print({ blocksByMessage, trailing }: TranscriptLayout): string {
-  const rows = [...blocksByMessage.values()].map(blocks => blocks.map(printBlock).join(' ') || '-');
+  const rows = [...blocksByMessage]
+    .map(([, blocks]) => blocks)
+    .map(blocks => blocks.map(printBlock).join(' ') || '-');
   return rows.join(' / ') + (trailing ? ` + ${printGroup(trailing)}` : '');
 }
 
@@ -44,8 +46,8 @@ test.each([
 
 /** What each group says of itself. */
 const labels = ({ blocksByMessage }: TranscriptLayout) =>
-  [...blocksByMessage.values()]
-    .flat()
+  [...blocksByMessage]
+    .flatMap(([, blocks]) => blocks)
     .flatMap(block => (block.kind === 'tools' ? `${block.group.id}: ${block.group.view.label}` : []));
 
 test('a group says what the run map says, else what came first with the messages', () => {
@@ -153,7 +155,9 @@ test('however a transcript changes, it is laid out as if it were new', () => {
     pick(changes)();
     const before = layout && { layout, printed: print(layout) };
     layout = layoutTranscript(messages, options, layout);
-    expect(layout).toEqual(layoutTranscript(messages, options));
+    const fresh = layoutTranscript(messages, options);
+    expect(new Map(layout.blocksByMessage)).toEqual(new Map(fresh.blocksByMessage));
+    expect(layout.trailing).toEqual(fresh.trailing);
     if (before) expect(print(before.layout)).toBe(before.printed);
   }
 });

@@ -1,7 +1,7 @@
 /** Lays a transcript out: which parts and which groups of tool calls the rows of the agent's messages draw. */
 import type { Message, Part, RunView } from '../../shared/transcript.ts';
 import { runViewsOf } from '../foundation/run-map.ts';
-import { sameItems } from '../rules/keep-same.ts';
+import { sameItems, sharedHead } from '../rules/keep-same.ts';
 import { isRenderableMessage, isRunPart, partsOf, visibleAssistantParts } from '../rules/parts.ts';
 import {
   FALLBACK_VIEW,
@@ -13,9 +13,26 @@ import {
   type ToolGroup,
 } from './layout-blocks.ts';
 
+/** Looks into the lists of one layout by message id. The places are shared, so that no frame fills them anew. */
+class BlocksByMessage {
+  constructor(
+    /** By place among the messages; null for the user's. */
+    readonly lists: readonly (LayoutBlock[] | null)[],
+    private readonly places: ReadonlyMap<string, number>,
+  ) {}
+
+  get(id: string): LayoutBlock[] | undefined {
+    return this.lists[this.places.get(id) ?? -1] ?? undefined;
+  }
+
+  *[Symbol.iterator](): Iterator<[string, LayoutBlock[]]> {
+    for (const [id, at] of this.places) if (this.lists[at]) yield [id, this.lists[at]];
+  }
+}
+
 export interface TranscriptLayout {
   /** For every message that isn't the user's, perhaps with nothing to draw. */
-  blocksByMessage: ReadonlyMap<string, LayoutBlock[]>;
+  blocksByMessage: BlocksByMessage;
   /** What the agent is at: the working indicator shows it in place of the message's row. */
   trailing: ToolGroup | null;
 }
@@ -81,6 +98,8 @@ class GrowingLayout {
   private carried = new Map<string, RunView>();
   /** What each message draws; null for the user's. */
   private lists: (LayoutBlock[] | null)[] = [];
+  /** Where each message stands. It only grows: when a message moves, another takes its place. */
+  private places = new Map<string, number>();
   /** By id, with the index of the message in whose row the group stands. */
   private groups = new Map<string, { at: number; runId: string; group: ToolGroup }>();
   /** Indexes of messages at which a layout can begin anew: no group reaches across. */
@@ -89,25 +108,27 @@ class GrowingLayout {
   private trailingAt = Number.POSITIVE_INFINITY;
 
   next(messages: Message[], options: LayoutOptions): TranscriptLayout {
+    const old = { messages: this.messages, lists: [...this.lists] };
     const begin = this.rewind(this.update(messages, options));
+    const hasMoved = old.messages
+      .slice(begin)
+      .some(({ info }, at) => info.id !== messages[begin + at]?.info.id);
+    if (hasMoved) this.places = new Map(messages.slice(0, begin).map(({ info }, at) => [info.id, at]));
     for (let at = begin; at < messages.length; at += 1) this.add(messages[at]!, at);
     const trailing = this.takeTrailing();
 
     const before = this.layout?.blocksByMessage;
-    const blocksByMessage = new Map<string, LayoutBlock[]>();
-    let isSame = trailing === this.layout?.trailing;
-    for (let at = 0; at < messages.length; at += 1) {
+    const countFrom = (lists: typeof this.lists) => lists.slice(begin).filter(Boolean).length;
+    let isSame = trailing === this.layout?.trailing && countFrom(old.lists) === countFrom(this.lists);
+    for (let at = begin; at < messages.length; at += 1) {
       const blocks = this.lists[at];
       if (!blocks) continue;
-      const { id } = messages[at]!.info;
-      if (at >= begin) {
-        this.lists[at] = keepBlocks(before?.get(id), blocks);
-        isSame &&= this.lists[at] === before?.get(id);
-      }
-      blocksByMessage.set(id, this.lists[at]!);
+      const held = before?.get(messages[at]!.info.id);
+      this.lists[at] = keepBlocks(held, blocks);
+      isSame &&= this.lists[at] === held;
     }
-    if (!this.layout || !isSame || before?.size !== blocksByMessage.size) {
-      this.layout = { blocksByMessage, trailing };
+    if (!this.layout || !isSame) {
+      this.layout = { blocksByMessage: new BlocksByMessage([...this.lists], this.places), trailing };
     }
     return this.layout;
   }
@@ -118,8 +139,7 @@ class GrowingLayout {
     this.messages = messages;
     this.options = options;
 
-    const firstOther = messages.findIndex((message, index) => message !== old.messages[index]);
-    const first = firstOther < 0 ? messages.length : firstOther;
+    const first = sharedHead(old.messages, messages);
     const carriesOthers = !sameItems(
       runViewsOf(old.messages.slice(first)),
       runViewsOf(messages.slice(first)),
@@ -171,6 +191,7 @@ class GrowingLayout {
 
   private add(message: Message, at: number): void {
     this.cuts.push(at);
+    this.places.set(message.info.id, at);
     if (message.info.role === 'user') {
       this.lists.push(null);
       return;

@@ -1,4 +1,4 @@
-/** What goes on without anybody asking: webhooks, with the secrets that they use. */
+/** What goes on without anybody asking: webhooks. */
 import type { BoxCore, Family } from '../core.ts';
 
 /** Takes the entry out of a list and says whether it was there. */
@@ -12,14 +12,6 @@ export function automation(core: BoxCore): Family {
   const { state } = core;
   return {
     calls: {
-      'secrets:list': (sessionId, all) =>
-        state.secrets.filter(({ sessionID, scope }) => all || scope !== 'session' || sessionID === sessionId),
-      'secrets:set': ({ value: _, ...about }) => {
-        const meta = { id: core.id('sec'), updatedAt: core.now(), ...about };
-        state.secrets.push(meta);
-        return { ok: true, meta };
-      },
-      'secrets:delete': id => remove(state.secrets, id),
       'webhook:list': sessionId =>
         state.webhooks.filter(({ sessionID }) => !sessionId || sessionID === sessionId),
       'webhook:delete': id => remove(state.webhooks, id),

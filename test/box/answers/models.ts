@@ -1,9 +1,11 @@
 /** Models, what each session prefers, and the rest of what the composer offers. */
+
 import type { BoxCore, Family } from '../core.ts';
+import { keyOf } from './model-cards.ts';
 
 export function models(core: BoxCore): Family {
   const { state } = core;
-  const keyOf = ({ providerID, id }: { providerID: string; id: string }) => `${providerID}/${id}`;
+  const isMain = (key: string) => !state.modelCards.notMain.has(key);
   const prefsChanged = () => core.send({ kind: 'model-prefs.updated', payload: {} });
   return {
     calls: {
@@ -13,20 +15,18 @@ export function models(core: BoxCore): Family {
         const providers = [...new Set(state.models.map(({ providerID }) => providerID))];
         const groups = providers.map(provider => ({
           provider: provider.charAt(0).toUpperCase() + provider.slice(1),
-          keys: state.models.filter(({ providerID }) => providerID === provider).map(keyOf),
+          keys: state.models
+            .filter(({ providerID }) => providerID === provider)
+            .map(keyOf)
+            .filter(isMain),
         }));
         const optedIn = state.config.optInModels ?? [];
         const locked = state.models
           .filter(({ status }) => status === 'deprecated')
           .map(keyOf)
           .filter(key => !optedIn.includes(key));
-        const selectable = state.models.map(keyOf).filter(key => !locked.includes(key));
+        const selectable = state.models.map(keyOf).filter(key => isMain(key) && !locked.includes(key));
         return { groups, locked, selectable, delegateGroups: groups, recents: [] };
-      },
-      'models:opt-in': ({ keys }) => {
-        state.config.optInModels = [...(state.config.optInModels ?? []), ...keys];
-        core.send({ kind: 'models.updated', payload: {} });
-        return { ok: true, outcome: 'applied', message: `Enabled ${keys.join(', ')}` };
       },
       'model-prefs:get': () => state.modelPrefs,
       'model-prefs:set': ({ sessionId, selection, recents }) => {
@@ -57,11 +57,6 @@ export function models(core: BoxCore): Family {
         { name: 'explore', mode: 'subagent', description: 'Finds its way through a code base' },
         { name: 'general', mode: 'subagent', description: 'Takes a task off your hands' },
       ],
-      'optimizer:summary': () => ({
-        supported: true,
-        bySession: [...state.sessions.keys()].map(sessionID => ({ sessionID, savedPct: 0.23 })),
-      }),
-      'ledger:summary': () => ({ supported: false }),
     },
   };
 }

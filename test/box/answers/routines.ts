@@ -82,7 +82,13 @@ export function routines(agents: Agents): Family {
       'routines:update': announced((id: string, patch: Partial<RoutineInput>) =>
         store.update(id, checked(patch)),
       ),
-      'routines:delete': announced(store.delete),
+      'routines:delete': announced((id: string) => {
+        const isAtWork = world.runs.some(
+          run => run.routineId === id && run.sessionID && run.endedAt === null,
+        );
+        if (isAtWork) throw new Error('It has a run under way');
+        return store.delete(id);
+      }),
       'routines:run-now': announced((id: string) => store.runNow(id)),
       'routines:mark-read': announced(store.markRead),
       'routines:memory-set': announced(store.memorySet),

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { BUILT } from '../../../src/renderer/foundation/built.ts';
 import { useModelCatalog } from '../../../src/renderer/foundation/model-catalog.ts';
 import { useStore } from '../../../src/renderer/foundation/store/store.ts';
 import { SessionHeader } from '../../../src/renderer/header/session-header.tsx';
@@ -10,10 +9,6 @@ import { modelFromChoice, resolveActiveModel, shortModelName } from '../../../sr
 import type { ContextPayload } from '../../../src/shared/chat.ts';
 import { connect, draw, query } from '../page.tsx';
 import styles from './session.module.css';
-
-/** `?built` draws the places of what is to come, too. */
-if (query.has('built'))
-  Object.assign(BUILT, { explorer: true, artifacts: true, terminal: true });
 
 await connect();
 void migrateModelPrefs();

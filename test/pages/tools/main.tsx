@@ -39,8 +39,8 @@ function Transcript({ title, messages }: Session) {
     <section className={styles.session}>
       <h2>{title}</h2>
       <div className={styles.turns}>
-        {[...layout.blocksByMessage.values()]
-          .flat()
+        {[...layout.blocksByMessage]
+          .flatMap(([, blocks]) => blocks)
           .map(block =>
             block.kind === 'tools' ? (
               <ToolGroupRow key={block.group.id} group={block.group} showThinking={verbose} />

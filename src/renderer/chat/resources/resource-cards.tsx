@@ -1,4 +1,5 @@
 /** The cards that list a session's scheduled tasks and its webhooks. */
+
 import { Bell, Clock, type LucideIcon, Webhook, X } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useState } from 'react';
 import type { WebhookMeta } from '../../../shared/box-services.ts';
@@ -17,6 +18,7 @@ import { describeCron, describeNextRun } from '../../routines/cron.ts';
 import { followupFromJob } from '../../routines/editor/followup.ts';
 import { useDialogRequest } from '../../routines/editor/use-dialog-request.ts';
 import { textIn } from '../../rules/values.ts';
+import { SecretsCard } from '../../secrets/secrets-card.tsx';
 import frame from '../cards/frame.module.css';
 import styles from './resource-cards.module.css';
 import type { Resource, SessionResources } from './use-session-resources.ts';
@@ -34,6 +36,18 @@ export const OpenResourceCard = ({ resources }: { resources: SessionResources })
       <ScheduledTasksCard
         sessionId={resources.sessionId}
         resource={resources.schedules}
+        onClose={resources.closePanel}
+      />
+    )}
+    {resources.openPanel === 'secrets' && (
+      <SecretsCard
+        className={frame.frame}
+        sessionId={resources.sessionId}
+        secrets={resources.secrets.entries}
+        error={resources.secrets.error}
+        prefillKey={resources.secretKeyHint}
+        onChanged={resources.secrets.refresh}
+        onDelete={resources.secrets.remove}
         onClose={resources.closePanel}
       />
     )}

@@ -1,17 +1,19 @@
 /** What an agent has set up for its session on the box, and which of the cards that list it is open. */
+
 import { useCallback, useMemo, useRef, useState } from 'react';
-import type { WebhookMeta } from '../../../shared/box-services.ts';
+import type { SecretMeta, WebhookMeta } from '../../../shared/box-services.ts';
 import type { ScheduledJob } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { usePageEvent } from '../../foundation/page-events.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { failureText, messageOf } from '../../rules/failures.ts';
+import { wordsFor } from '../../rules/failures.ts';
 import { isObj, listOf } from '../../rules/values.ts';
+import { secretsIn } from '../../secrets/rules.ts';
 
 const OPEN_POLL_MS = 10_000;
 const BACKGROUND_POLL_MS = 30_000;
 
-export type ResourcePanel = 'schedules' | 'webhooks';
+export type ResourcePanel = 'schedules' | 'secrets' | 'webhooks';
 
 export interface Resource<Entry> {
   /** Null until the box has answered. */
@@ -35,14 +37,17 @@ const SCHEDULES: ResourceSource<ScheduledJob> = {
   unreachable: 'schedule server unreachable',
 };
 
+const SECRETS: ResourceSource<SecretMeta> = {
+  fetch: sessionId => boxApi().secretsList(sessionId).then(secretsIn),
+  remove: id => boxApi().secretsDelete(id),
+  unreachable: 'secrets server unreachable',
+};
+
 const WEBHOOKS: ResourceSource<WebhookMeta> = {
   fetch: sessionId => boxApi().webhookList(sessionId),
   remove: id => boxApi().webhookDelete(id),
   unreachable: 'webhook server unreachable',
 };
-
-const wordsFor = (error: unknown, fallback: string): string =>
-  messageOf(error) ? failureText(error) : fallback;
 
 /** Reads while `everyMs` is given, and at once whenever it changes. The list outlasts a pause. */
 function useResourceCard<Entry extends { id: string }>(
@@ -98,17 +103,22 @@ function useResourceCard<Entry extends { id: string }>(
 }
 
 export function useSessionResources(sessionId: string, isActive: boolean) {
-  const [opened, setOpened] = useState<{ sessionId: string; panel: ResourcePanel } | null>(null);
+  const [opened, setOpened] = useState<{ sessionId: string; panel: ResourcePanel; key?: string } | null>(
+    null,
+  );
   const openPanel = opened?.sessionId === sessionId ? opened.panel : null;
-  const openOnRequest = (panel: ResourcePanel) => (detail: { sessionId: string }) => {
-    if (detail?.sessionId === sessionId) setOpened({ sessionId, panel });
+  const secretKeyHint = (openPanel === 'secrets' && opened?.key) || null;
+  const openOnRequest = (panel: ResourcePanel) => (detail: { sessionId: string; key?: string }) => {
+    if (detail?.sessionId === sessionId) setOpened({ sessionId, panel, key: detail.key });
   };
   usePageEvent('brelo-open-schedules', openOnRequest('schedules'));
+  usePageEvent('brelo-open-secrets', openOnRequest('secrets'));
   usePageEvent('brelo-open-webhooks', openOnRequest('webhooks'));
 
   // The toolbar counts the schedules, so they are read while their card is closed too.
   const schedulesPollMs = openPanel === 'schedules' ? OPEN_POLL_MS : BACKGROUND_POLL_MS;
   const schedules = useResourceCard(SCHEDULES, sessionId, isActive ? schedulesPollMs : undefined);
+  const secrets = useResourceCard(SECRETS, sessionId, openPanel === 'secrets' ? OPEN_POLL_MS : undefined);
   const webhooks = useResourceCard(WEBHOOKS, sessionId, openPanel === 'webhooks' ? OPEN_POLL_MS : undefined);
 
   const controls = useMemo(() => {
@@ -118,6 +128,7 @@ export function useSessionResources(sessionId: string, isActive: boolean) {
       );
     return {
       onSchedules: toggle('schedules'),
+      onSecrets: toggle('secrets'),
       onWebhooks: toggle('webhooks'),
       closePanel: () => setOpened(null),
     };
@@ -126,8 +137,8 @@ export function useSessionResources(sessionId: string, isActive: boolean) {
   return useMemo(() => {
     const { closePanel, ...toggles } = controls;
     const toolbar = { ...toggles, scheduleCount: schedules.entries?.length ?? 0 };
-    return { sessionId, openPanel, closePanel, schedules, webhooks, toolbar };
-  }, [sessionId, openPanel, controls, schedules, webhooks]);
+    return { sessionId, openPanel, closePanel, schedules, secrets, secretKeyHint, webhooks, toolbar };
+  }, [sessionId, openPanel, controls, schedules, secrets, secretKeyHint, webhooks]);
 }
 
 export type SessionResources = ReturnType<typeof useSessionResources>;

@@ -60,6 +60,7 @@ export class Sender {
   readonly pending: PendingMessages;
   /** The user's own row is about to appear. */
   onSend: () => void = () => {};
+  refreshForge: () => void = () => {};
 
   readonly drafts: Drafts;
   private readonly busy: BusySends;
@@ -199,6 +200,7 @@ export class Sender {
     const taken = this.drafts.take(draft, sent);
     stream.setSendError(null);
     void stream.refreshBranch(composer.config.cwd);
+    this.refreshForge();
     const todos = activeTodosOf(stream.fields, transcript.messages);
     if (todos && allTodosTerminal(todos)) stream.store.setState({ todosDismissed: true });
     const endSend = stream.beginSend();

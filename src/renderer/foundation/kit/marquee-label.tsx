@@ -47,7 +47,7 @@ export function MarqueeLabel({ className, title, children }: MarqueeLabelProps) 
       // A panel that is hidden has no widths, and keeps what it knew.
       if (label.clientWidth > 0) setOverflow(label.scrollWidth - label.clientWidth);
     };
-    measure();
+    // The observer tells of a new element by itself, once the layout is there anyway.
     return onResize(label, measure);
   }, [children]);
 

@@ -1,2 +1,154 @@
-/** The place of what a session has produced, beside its chat. */
-export const ArtifactsPanel = (_props: { sessionId: string; cwd: string; open: boolean }) => null;
+/** Beside a chat: what its session has produced or was given, or the review of its pull request. */
+import { Search } from 'lucide-react';
+import { type CSSProperties, type KeyboardEvent, memo, useMemo, useState } from 'react';
+import type { ArtifactKind } from '../../../shared/box-services.ts';
+import { IconButton } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { Field, Segmented } from '../../foundation/kit/form.tsx';
+import { late, useEverOpened } from '../../foundation/late.tsx';
+import { moveMenuHighlight } from '../../rules/keyboard.ts';
+import { badgeCounts, NO_COUNTS, TAB_LABEL, TABS } from './arrange.ts';
+import { ArtifactList } from './artifact-list.tsx';
+import styles from './artifacts-panel.module.css';
+import { useArtifacts } from './use-artifacts.ts';
+import { usePanelWidth } from './use-panel-width.ts';
+
+const ReviewPane = late(() => import('../review/review-pane.tsx').then(code => code.ReviewPane));
+
+export type PanelMode = 'artifacts' | 'review';
+
+const MODES = [
+  { id: 'artifacts', label: 'Artifacts' },
+  { id: 'review', label: 'Review' },
+] as const;
+
+interface ContentsProps {
+  sessionId: string;
+  cwd: string;
+  open: boolean;
+  mode: PanelMode;
+  onModeChange: (mode: PanelMode) => void;
+}
+
+/** `slidesIn`: the user has just opened it, and it wasn't there with the window. */
+export function ArtifactsPanel({ slidesIn, ...contents }: ContentsProps & { slidesIn: boolean }) {
+  const { open, sessionId } = contents;
+  const { width, dragging, handle } = usePanelWidth();
+  return (
+    <aside
+      aria-label="Artifacts"
+      className={classes(
+        styles.panel,
+        open && styles.open,
+        slidesIn && styles.slidesIn,
+        dragging && styles.held,
+      )}
+      style={{ '--width': `${width}px` } as CSSProperties}
+      inert={!open}
+    >
+      <div className={styles.handle} {...handle} />
+      <Contents key={sessionId} {...contents} />
+    </aside>
+  );
+}
+
+const takeFocus = (field: HTMLInputElement | null) => field?.focus();
+
+const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsProps) => {
+  const [tab, setTab] = useState<ArtifactKind>('link');
+  const [searching, setSearching] = useState(false);
+  const [query, setQuery] = useState('');
+  const artifacts = useArtifacts(sessionId, open);
+  const { list } = artifacts;
+  const counts = useMemo(
+    () => (list ? badgeCounts(list.items, list.counts, query) : NO_COUNTS),
+    [list, query],
+  );
+  const reviewing = mode === 'review';
+  // Once shown the review stays, with what has been typed into it.
+  const hasReview = useEverOpened(reviewing && open);
+
+  const chooseTab = (kind: ArtifactKind) => {
+    setTab(kind);
+    onModeChange('artifacts');
+  };
+  return (
+    <div className={styles.contents}>
+      <div className={styles.title}>
+        <h2>Artifacts</h2>
+        <IconButton
+          label={searching ? 'Hide search' : 'Search artifacts'}
+          title={searching ? 'Hide search' : 'Search'}
+          icon={<Search size={16} />}
+          hook={query ? styles.filtering : undefined}
+          onClick={() => setSearching(!searching)}
+        />
+      </div>
+      <div className={styles.controls}>
+        {searching && (
+          <Field
+            ariaLabel="Search links & files"
+            placeholder="Search links & files…"
+            mono={false}
+            inputRef={takeFocus}
+            value={query}
+            onChange={event => setQuery(event.target.value)}
+          />
+        )}
+        <Segmented label="Artifacts panel mode" options={MODES} value={mode} onChange={onModeChange} fill />
+        <KindTabs tab={tab} counts={counts} onChange={chooseTab} />
+      </div>
+      <div className={styles.body} hidden={reviewing}>
+        <ErrorBoundary data={[list, tab]}>
+          <ArtifactList sessionId={sessionId} artifacts={artifacts} tab={tab} query={query} />
+        </ErrorBoundary>
+      </div>
+      {hasReview && (
+        <div className={styles.review} hidden={!reviewing}>
+          <ErrorBoundary data={[cwd, mode]}>
+            <ReviewPane sessionId={sessionId} target={{ cwd }} shown={reviewing && open} />
+          </ErrorBoundary>
+        </div>
+      )}
+    </div>
+  );
+});
+
+interface KindTabsProps {
+  tab: ArtifactKind;
+  counts: Record<ArtifactKind, number>;
+  onChange: (tab: ArtifactKind) => void;
+}
+
+function KindTabs({ tab, counts, onChange }: KindTabsProps) {
+  const place = TABS.indexOf(tab);
+  const onTabKeyDown = ({ key, currentTarget }: KeyboardEvent) => {
+    if (key !== 'ArrowLeft' && key !== 'ArrowRight') return;
+    const next = moveMenuHighlight(place, key === 'ArrowLeft' ? -1 : 1, TABS.length);
+    onChange(TABS[next]!);
+    currentTarget.querySelectorAll('button')[next]?.focus();
+  };
+  return (
+    <div
+      role="tablist"
+      aria-label="Artifact kind"
+      className={styles.tabs}
+      style={{ '--place': place } as CSSProperties}
+      onKeyDown={onTabKeyDown}
+    >
+      {TABS.map(kind => (
+        <button
+          key={kind}
+          type="button"
+          role="tab"
+          aria-selected={kind === tab}
+          tabIndex={kind === tab ? 0 : -1}
+          onClick={() => onChange(kind)}
+        >
+          {TAB_LABEL[kind]} <span>{counts[kind]}</span>
+        </button>
+      ))}
+    </div>
+  );
+}

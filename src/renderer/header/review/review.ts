@@ -1,4 +1,16 @@
-/** Work with the code forge: reviews of pull requests, and the inbox that lists them. */
+/** What a review shows, and where its notes stand. */
+import type {
+  DiffFile,
+  DraftComment,
+  ForgeDiffResult,
+  LineAnchor,
+  NotePlacement,
+  ReviewDraft,
+  ReviewTarget,
+  ReviewThread,
+} from '../../../shared/forge.ts';
+import { isEqual } from '../../rules/keep-same.ts';
+import { isObj, listOf, strOrNull, textIn } from '../../rules/values.ts';
 
 export const REVIEW_VERDICTS = [
   { value: 'approved', label: 'Approve' },
@@ -6,38 +18,107 @@ export const REVIEW_VERDICTS = [
   { value: 'commented', label: 'Comment' },
 ] as const;
 
-export const REVIEW_UPDATE_BOX_NOTE = 'Update your box to review pull requests here.';
-export const REVIEW_PARSE_FAILED = "Couldn't read this diff.";
+const REVIEW_UPDATE_BOX_NOTE = 'Update your box to review pull requests here.';
+const REVIEW_PARSE_FAILED = "Couldn't read this diff.";
+const UNPLACED: NotePlacement = { at: 'unplaced' };
 
-interface DraftWithPlacements {
-  comments: { id: string; placement?: unknown }[];
+export const targetKeyOf = (target: ReviewTarget): string =>
+  'cwd' in target ? target.cwd : `${target.repoKey}#${target.number}`;
+
+const records = <T>(list: readonly T[] | undefined): T[] => listOf(list).filter(each => isObj(each));
+
+export const readDraft = (draft: ReviewDraft | null | undefined): ReviewDraft | null =>
+  draft && isObj(draft)
+    ? { ...draft, comments: records(draft.comments).map(each => ({ ...each, body: textIn(each.body) })) }
+    : null;
+
+/** Every file keeps its place in the list, since notes are placed by it. Its rows are read when they are drawn. */
+export const readDiff = (reply: ForgeDiffResult): ForgeDiffResult => ({
+  ...reply,
+  files: Array.isArray(reply.files)
+    ? reply.files.map(file => ({ ...file, path: textIn(file?.path), rows: listOf(file?.rows) }))
+    : undefined,
+  threads: records(reply.threads).map(thread => ({
+    ...thread,
+    comments: records(thread.comments).map(({ author, body }) => ({
+      author: textIn(author),
+      body: textIn(body),
+    })),
+  })),
+  draft: readDraft(reply.draft),
+});
+
+export interface ReviewLoadOutcome {
+  kind: 'error' | 'old-box' | 'parse-failed' | 'empty' | 'diff';
+  message?: string;
+}
+
+/** `capable` is null until the box has told. */
+export function reviewLoadState(reply: ForgeDiffResult, capable: boolean | null): ReviewLoadOutcome {
+  const message = strOrNull(reply.message);
+  if (reply.error) return { kind: 'error', message: message ?? String(reply.error) };
+  if (!reply.files || capable === false) return { kind: 'old-box', message: REVIEW_UPDATE_BOX_NOTE };
+  if (reply.parseFailed) return { kind: 'parse-failed', message: message ?? REVIEW_PARSE_FAILED };
+  return reply.files.length === 0 ? { kind: 'empty', message: 'No diff.' } : { kind: 'diff' };
+}
+
+const placementsOf = (draft: ReviewDraft | null) =>
+  new Map(draft?.comments.map(({ id, placement }) => [id, placement ?? UNPLACED]));
+
+/** The answer to a change knows no diff. A comment stays where it was, and a new one where it was written. */
+export function mergeDraftPlacements(
+  previous: ReviewDraft | null,
+  response: ReviewDraft | null,
+  tapped: NotePlacement | null,
+): { draft: ReviewDraft | null; needsRefetch: boolean } {
+  if (!response) return { draft: null, needsRefetch: false };
+  const known = placementsOf(previous);
+  const added = response.comments.filter(({ id }) => !known.has(id)).length;
+  const ofAdded = added === 1 ? tapped : null;
+  const hasMoved = !!previous && (previous.headSha !== response.headSha || previous.stale !== response.stale);
+  const comments = response.comments.map(comment => ({
+    ...comment,
+    placement: known.get(comment.id) ?? ofAdded ?? UNPLACED,
+  }));
+  return { draft: { ...response, comments }, needsRefetch: hasMoved || (added > 0 && !ofAdded) };
 }
 
 /** A reply without a diff can't place the comments, so they keep the places they had. */
-export function mergeStaleDraft<D extends DraftWithPlacements>(
-  current: D | null | undefined,
-  fresh: D | null | undefined,
-): D | null {
-  if (!fresh || !current) return fresh ?? current ?? null;
-  const held = new Map(current.comments.map(comment => [comment.id, comment]));
-  const comments = fresh.comments.map(comment => {
-    const known = held.get(comment.id);
-    return known ? { ...comment, placement: known.placement } : comment;
-  });
+export function mergeStaleDraft(current: ReviewDraft | null, fresh: ReviewDraft | null): ReviewDraft | null {
+  if (!fresh) return current;
+  const known = placementsOf(current);
+  const comments = fresh.comments.map(each => ({ ...each, placement: known.get(each.id) ?? each.placement }));
   return { ...fresh, comments };
 }
 
-export function inboxDotTone(tone: string | null | undefined): 'error' | 'warn' | 'idle' {
-  if (tone === 'danger') return 'error';
-  return tone === 'warn' ? 'warn' : 'idle';
+/** Where a line stands in a diff that was read anew. */
+export function placementOfLine(files: readonly DiffFile[], anchor: LineAnchor): NotePlacement {
+  const file = files.findIndex(({ path }) => path === anchor.path);
+  const row = files[file]?.rows.findIndex(each => isEqual(each?.anchor, anchor)) ?? -1;
+  return row < 0 ? UNPLACED : { at: 'row', file, row };
 }
 
-export const repoNameOf = ({ repoName, repoKey }: { repoName?: string; repoKey: string }): string =>
-  repoName || repoKey.slice(repoKey.lastIndexOf('/') + 1);
+export type Note = { thread: ReviewThread } | { comment: DraftComment } | { composer: true };
 
-/** Only where the box knows which forge the repository lives on. */
-export const shouldOfferForgeConnect = (input: {
-  connected: boolean;
-  forgeKind: string | null | undefined;
-  dismissed: boolean;
-}): boolean => !input.connected && !input.dismissed && Boolean(input.forgeKind);
+/** By the row that they follow. */
+export type FileNotes = Map<number | 'head', Note[]>;
+
+/** A note whose place isn't drawn stands at the next best one, so that none is hidden. */
+export function placeNotes(
+  files: readonly DiffFile[],
+  notes: readonly (readonly [Note, NotePlacement | undefined])[],
+): { byFile: Map<number, FileNotes>; others: Note[] } {
+  const byFile = new Map<number, FileNotes>();
+  const others: Note[] = [];
+  for (const [note, place] of notes) {
+    const file = (place?.at === 'row' || place?.at === 'file') && files[place.file];
+    if (!file) {
+      others.push(note);
+      continue;
+    }
+    const at = place.at === 'row' && !file.truncated && file.rows[place.row] ? place.row : 'head';
+    const inFile: FileNotes = byFile.get(place.file) ?? new Map();
+    byFile.set(place.file, inFile.set(at, [...(inFile.get(at) ?? []), note]));
+  }
+  return { byFile, others };
+}

@@ -9,7 +9,7 @@ import {
   Play,
   X,
 } from 'lucide-react';
-import { type ReactNode, type Ref, useId, useState } from 'react';
+import { type ReactNode, type Ref, useState } from 'react';
 import { FolderPickerModal } from '../../files/folder-picker.tsx';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
@@ -118,7 +118,6 @@ interface PickerButtonProps {
 }
 
 export function PickerButton({ label, icon: Icon, text, mono, onClick, buttonRef }: PickerButtonProps) {
-  const textId = useId();
   const Text = mono ? 'code' : 'span';
   return (
     <button
@@ -126,13 +125,12 @@ export function PickerButton({ label, icon: Icon, text, mono, onClick, buttonRef
       ref={buttonRef}
       className={FIELD_LIKE}
       title={text}
-      aria-label={label}
-      aria-describedby={textId}
+      aria-label={`${label}: ${text}`}
       aria-haspopup="dialog"
       onClick={onClick}
     >
       <Icon size={14} />
-      <Text id={textId}>{text}</Text>
+      <Text>{text}</Text>
       <ChevronDown size={12} />
     </button>
   );

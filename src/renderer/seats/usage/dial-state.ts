@@ -1,9 +1,9 @@
 /** What the dial and its table show, out of the box's figures. */
 import type { ProviderView, SessionSeat, UsageSnapshot, UsageWindow } from '../../../shared/box-services.ts';
+import { formatWindowReset } from '../../rules/reset-words.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 import { findSeat, hasSeatChoice, type SeatPlace } from '../places.ts';
 import { seatUsable } from '../ranking.ts';
-import { formatWindowReset } from '../reset-words.ts';
 import { isMoveComing, orderOtherSeats, type SeatGroup, selectConversationSeat } from '../seat-choice.ts';
 import { providerLabel, seatName } from '../seat-words.ts';
 import {

@@ -1,8 +1,8 @@
 /** A window's use as a bar: thin in the seat table, with its words in the settings. */
 import type { UsageWindow } from '../../../shared/box-services.ts';
 import { classes } from '../../foundation/kit/classes.ts';
+import { formatWindowReset } from '../../rules/reset-words.ts';
 import { isFiniteNum } from '../../rules/values.ts';
-import { formatWindowReset } from '../reset-words.ts';
 import { clampPct, isWindowActive, windowProgress, windowResetState } from '../usage-windows.ts';
 import styles from './meters.module.css';
 

@@ -1,7 +1,7 @@
 import { memo, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { Popover } from '../../foundation/kit/popover.tsx';
+import { formatResetDistance } from '../../rules/reset-words.ts';
 import looks from '../looks.module.css';
-import { formatResetDistance } from '../reset-words.ts';
 import { formatResetTooltip } from '../usage-windows.ts';
 import styles from './seat-table.module.css';
 

@@ -13,10 +13,10 @@ import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
 import { formatTokens } from '../../rules/format.ts';
+import { formatResetAt, formatResetDistance } from '../../rules/reset-words.ts';
 import { isFiniteNum, listOf } from '../../rules/values.ts';
 import looks from '../looks.module.css';
 import { PlainPill } from '../pieces.tsx';
-import { formatResetAt, formatResetDistance } from '../reset-words.ts';
 import { reconcileResumeSelection } from '../stopped.ts';
 import styles from './usage-resume-modal.module.css';
 

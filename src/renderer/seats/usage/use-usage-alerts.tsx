@@ -9,7 +9,7 @@ import type { ToastAction } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { onLineBack, type Stops, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isUnknownChannelError, messageOf } from '../../rules/failures.ts';
-import { formatResetAt, formatWindowReset } from '../reset-words.ts';
+import { formatResetAt, formatWindowReset } from '../../rules/reset-words.ts';
 import { createAlertQueue } from './alert-queue.ts';
 import styles from './usage-alerts.module.css';
 

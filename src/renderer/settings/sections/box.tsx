@@ -2,6 +2,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { useStore } from '../../foundation/store/store.ts';
+import { AddPhonePanel } from '../../onboarding/add-phone-panel.tsx';
 import { reported } from '../failure-notice.tsx';
 import { SaveStatus } from '../fields/entry-field.tsx';
 import { useDraft } from '../fields/use-draft.ts';
@@ -47,7 +48,9 @@ export function BoxSection({ serverVersion, removal, onClose }: BoxSectionProps)
         </dl>
       </GroupCard>
       <GroupCard title="Devices">
-        {/* Place of: <Zone><AddPhonePanel /></Zone> */}
+        <Zone>
+          <AddPhonePanel />
+        </Zone>
         <Zone slim>
           <Offer text="Re-run the guided setup (pairing, providers, first project).">
             <Button tone="default" disabled={removal.underWay} onClick={runSetupAgain}>

@@ -2,11 +2,18 @@
  * The cards of other subjects, in the sections that show them. `GroupCard` and `Zone` each hold an `ErrorBoundary`:
  * a card that stands alone takes a `GroupCard`, several in one take a `Zone` each.
  */
+
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import type { SettingsSection } from '../../foundation/page-events.ts';
+import { ModelLedgerCard } from '../../models/cards/ledger-card.tsx';
+import { ModelsCard } from '../../models/cards/models-card.tsx';
+import { OptimizerCard } from '../../models/cards/optimizer-card.tsx';
+import { SummaryModelCard } from '../../models/cards/summary-model-card.tsx';
+import { ModelsWeCouldntIdentify } from '../../models/cards/unidentified-models.tsx';
 import { AccountsCard } from '../../seats/accounts/accounts-card.tsx';
+import { SecretsSettings } from '../../secrets/secrets-settings.tsx';
 import { KnowledgeCard } from '../knowledge/knowledge-card.tsx';
-import { GroupCard } from '../page-parts.tsx';
+import { GroupCard, Zone } from '../page-parts.tsx';
 
 interface HostedCardsProps {
   section: SettingsSection;
@@ -25,9 +32,27 @@ function cardsOf({ section, onNavigated }: HostedCardsProps) {
         </GroupCard>
       );
     case 'models':
-      // Place of: <ModelsWeCouldntIdentify /> in an ErrorBoundary, then <GroupCard title="Models"> with a Zone each
-      // for ModelsCard, SummaryModelCard, ModelLedgerCard and OptimizerCard.
-      return null;
+      return (
+        <>
+          <ErrorBoundary>
+            <ModelsWeCouldntIdentify />
+          </ErrorBoundary>
+          <GroupCard title="Models">
+            <Zone>
+              <ModelsCard />
+            </Zone>
+            <Zone>
+              <SummaryModelCard />
+            </Zone>
+            <Zone>
+              <ModelLedgerCard />
+            </Zone>
+            <Zone>
+              <OptimizerCard />
+            </Zone>
+          </GroupCard>
+        </>
+      );
     case 'background':
       // Place of: <GroupCard><BackgroundWorkCard /></GroupCard>
       return null;
@@ -38,8 +63,7 @@ function cardsOf({ section, onNavigated }: HostedCardsProps) {
         </GroupCard>
       );
     case 'secrets':
-      // Place of: <SecretsSettings onNavigated={onNavigated} />
-      return null;
+      return <SecretsSettings onNavigated={onNavigated} />;
     default:
       return null;
   }

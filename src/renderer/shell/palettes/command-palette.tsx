@@ -1,6 +1,5 @@
 /** Jumps to a session by a part of its name or its project's. Its first entry leads to the work inbox. */
 import { type Ref, useEffect, useImperativeHandle, useMemo, useState } from 'react';
-import { BUILT } from '../../foundation/built.ts';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { flatSessions, type SessionPlace, windowPinId } from '../../rules/rail.ts';
@@ -53,7 +52,8 @@ function CommandPalette({
     [sessions, query, recentWindows],
   );
 
-  const firstResult = BUILT.inbox ? 1 : 0;
+  // The inbox comes first.
+  const firstResult = 1;
   const itemCount = results.length + firstResult;
   const isBeyond = sel > 0 && sel >= itemCount;
   useEffect(() => {
@@ -80,15 +80,13 @@ function CommandPalette({
     >
       {pick => (
         <>
-          {BUILT.inbox && (
-            <Row
-              name="Inbox"
-              aside="assigned · reviews · red checks"
-              selected={sel === 0}
-              onPoint={() => setSel(0)}
-              onPick={() => pick(0)}
-            />
-          )}
+          <Row
+            name="Inbox"
+            aside="assigned · reviews · red checks"
+            selected={sel === 0}
+            onPoint={() => setSel(0)}
+            onPick={() => pick(0)}
+          />
           {results.length === 0 && <p className={styles.empty}>No sessions match</p>}
           {results.map(({ project, window }, place) => {
             const index = place + firstResult;

@@ -7,7 +7,6 @@ import { projectWindow } from '../../../../test/support/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { installedApi } from '../../foundation/api.ts';
-import { BUILT } from '../../foundation/built.ts';
 import { memoryStorage, replacePageStorage } from '../../foundation/page-storage.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { Sidebar, type SidebarHandle } from './sidebar.tsx';
@@ -369,13 +368,6 @@ describe('command palette', () => {
         : item.firstChild?.textContent,
     );
   };
-
-  beforeEach(() => {
-    BUILT.inbox = true;
-  });
-  afterEach(() => {
-    BUILT.inbox = false;
-  });
 
   test('shows the latest sessions first, then the best matches, and keeps what was typed for the button', async () => {
     const { handle } = open();

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { transcript } from '../../../../test/support/transcript-notation.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import { layoutTranscript } from '../../stream/layout.ts';
-import { commandInfoOf, FIRST_INDEX, hasRow, NO_ROWS, nextRows } from './rows.ts';
+import { NO_EMBEDS } from './embeds.ts';
+import { chooseRows, commandInfoOf, FIRST_INDEX, hasRow, NO_ROWS, nextRows, type RowChoice } from './rows.ts';
 
 const idsOf = (messages: Message[]) => messages.map(({ info }) => info.id).join(' ');
 
@@ -53,4 +54,32 @@ test.each([
   expect(commandInfoOf(message, undefined, commands)).toEqual(expected);
   const executed = { name: 'review', arguments: 'now' };
   expect(commandInfoOf(message, executed, commands)).toEqual({ ...executed, inline: false });
+});
+
+test('rows that are chosen from the last change on are those of a fresh choice', () => {
+  const [ask, step, read, say, more] = transcript(
+    'u: say / a: step / a: read / a: say / u: say',
+  ) as Message[];
+  const spoken = { ...step!, parts: say!.parts };
+  const from = { truncations: new Map(), embeds: NO_EMBEDS };
+  let held: RowChoice | null = null;
+  for (const [list, running] of [
+    [[ask, step], true],
+    [[ask, step, read], true],
+    // The group goes from the working line into its row, though no message has changed.
+    [[ask, step, read], false],
+    [[ask, spoken, read, more], false],
+    [[spoken, read, more], false],
+    [[ask, step, say], false],
+  ] as [Message[], boolean][]) {
+    const options = { running, showThinking: false, runsAvailable: false };
+    held = chooseRows(held, {
+      ...from,
+      messages: list,
+      layout: layoutTranscript(list, options, held?.layout),
+    });
+    expect(idsOf(held.chosen)).toBe(
+      idsOf(list.filter(message => hasRow(message, layoutTranscript(list, options), new Map()))),
+    );
+  }
 });

@@ -1,7 +1,9 @@
 /** Which messages get a row, and what each row is drawn from. */
+
 import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TruncationInfo } from '../../../shared/transcript.ts';
 import { parseSlashToken } from '../../rules/commands.ts';
+import { sharedHead } from '../../rules/keep-same.ts';
 import { concatUserMessageText, isRenderableMessage, readOnce } from '../../rules/parts.ts';
 import type { TranscriptLayout } from '../../stream/layout.ts';
 import { turnFailureOf } from '../../stream/turns.ts';
@@ -20,7 +22,6 @@ export const hasFooter = (
   truncations.has(info.id) ||
   turnFailureOf(info) !== null;
 
-/** Asked of all messages for every piece of text that streams in. */
 export function hasRow(
   message: Message,
   { blocksByMessage }: TranscriptLayout,
@@ -35,6 +36,37 @@ export function hasRow(
     hasMedia(message, embeds) ||
     embeds.widgets.has(id)
   );
+}
+
+export interface RowChoice {
+  messages: Message[];
+  layout: TranscriptLayout;
+  truncations: ReadonlyMap<string, TruncationInfo>;
+  embeds: LiveEmbeds;
+  /** Those of the messages that get a row, and where each stands among them. */
+  chosen: Message[];
+  places: number[];
+}
+
+/** Runs for every piece of text that streams in, so it asks only from the first message on that has changed. */
+export function chooseRows(held: RowChoice | null, from: Omit<RowChoice, 'chosen' | 'places'>): RowChoice {
+  const { messages, layout, truncations, embeds } = from;
+  const begin =
+    held?.truncations === truncations && held.embeds === embeds
+      ? Math.min(
+          sharedHead(held.messages, messages),
+          sharedHead(held.layout.blocksByMessage.lists, layout.blocksByMessage.lists),
+        )
+      : 0;
+  const kept = (held?.places.findLastIndex(at => at < begin) ?? -1) + 1;
+  const chosen = held?.chosen.slice(0, kept) ?? [];
+  const places = held?.places.slice(0, kept) ?? [];
+  for (let at = begin; at < messages.length; at += 1) {
+    if (!hasRow(messages[at]!, layout, truncations, embeds)) continue;
+    chosen.push(messages[at]!);
+    places.push(at);
+  }
+  return { ...from, chosen, places };
 }
 
 /** Says that rows were added or went away in front of those that are there. */

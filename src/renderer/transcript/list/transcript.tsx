@@ -26,7 +26,7 @@ import { TaskContext } from '../tools/task-card.tsx';
 import { drawRow, LIST, type ListContext } from './draw-row.tsx';
 import { type LiveEmbeds, useLiveEmbeds } from './embeds.ts';
 import { useMessageJumps } from './jump.ts';
-import { hasFooter, hasRow, NO_ROWS, nextRows, type Rows } from './rows.ts';
+import { chooseRows, hasFooter, NO_ROWS, nextRows, type RowChoice, type Rows } from './rows.ts';
 import type { TranscriptScroll } from './scroll.ts';
 import styles from './transcript.module.css';
 
@@ -124,12 +124,8 @@ function TranscriptView({
   const layout = useNext<TranscriptLayout>(held =>
     layoutTranscript(messages, { running, showThinking, runs, minGen, runsAvailable }, held),
   );
-  const rows = useNext<Rows>(held =>
-    nextRows(
-      held ?? NO_ROWS,
-      messages.filter(message => hasRow(message, layout, truncations, embeds)),
-    ),
-  );
+  const { chosen } = useNext<RowChoice>(held => chooseRows(held, { messages, layout, truncations, embeds }));
+  const rows = useNext<Rows>(held => nextRows(held ?? NO_ROWS, chosen));
   const anchors = useNext<CardAnchors>(held => anchorBackgroundCards(backgroundCards, rows.messages, held));
   const liveTurn = useNext<LiveTurn | null>(held =>
     running ? keepSame(held, computeLiveTurn(messages)) : null,

@@ -50,6 +50,9 @@ export function setPeekFetch(fetcher: PeekFetch | null): void {
 const ask = (method: PeekRequest['method'], path: string, signal?: AbortSignal, headers = {}) =>
   peekFetch(path, { method, headers: authHeaders(clientToken(), headers), signal });
 
+/** A file as it comes, whatever its size. */
+export const peekWhole = (path: string): Promise<Response> => ask('GET', path);
+
 const discard = (body: { cancel(): Promise<void> } | null): void => void body?.cancel().catch(() => {});
 
 /** For a request that got no reply. Whoever aborted it gets the abort instead. */

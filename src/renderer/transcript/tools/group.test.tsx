@@ -8,7 +8,9 @@ import { ToolActivityList, ToolGroupRow } from './group.tsx';
 function groupOf(line: string, runsAvailable = true) {
   const messages = withRunViews(transcript(line));
   const layout = layoutTranscript(messages, { running: false, showThinking: false, runsAvailable });
-  const block = [...layout.blocksByMessage.values()].flat().find(({ kind }) => kind === 'tools');
+  const block = [...layout.blocksByMessage]
+    .flatMap(([, blocks]) => blocks)
+    .find(({ kind }) => kind === 'tools');
   if (block?.kind !== 'tools') throw new Error('no group');
   return block.group;
 }

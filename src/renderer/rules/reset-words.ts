@@ -4,8 +4,8 @@ import {
   RESET_DATE_TIME_FMT,
   RESET_DAY_TIME_FMT,
   RESET_TIME_FMT,
-} from '../rules/format.ts';
-import { isFiniteNum } from '../rules/values.ts';
+} from './format.ts';
+import { isFiniteNum } from './values.ts';
 
 export const HOUR_MS = 3_600_000;
 export const WEEKLY_SPAN_MS = 7 * 24 * HOUR_MS;

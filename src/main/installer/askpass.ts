@@ -1,0 +1,55 @@
+/** Hands a key's passphrase to ssh from memory, over a socket that only this user can open. */
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { shellQuote } from './ssh.ts';
+
+export interface AskpassSession {
+  env: Record<string, string>;
+  cleanup(): void;
+}
+
+const READ_CHANNEL = "require('net').connect(process.env.BRELO_ASKPASS_FILE).pipe(process.stdout)";
+
+const SCRIPT = [
+  '#!/bin/sh',
+  '[ -n "$BRELO_ASKPASS_FILE" ] || exit 1',
+  // A jump host's ssh doesn't get our options, and may ask for an account's password.
+  'case "$1" in "" | "Enter passphrase"*) ;; *) exit 1 ;; esac',
+  `exec ${shellQuote(process.execPath)} -e "${READ_CHANNEL}"`,
+].join('\n');
+
+const WINDOWS_SCRIPT = [
+  '@echo off',
+  'if "%BRELO_ASKPASS_FILE%"=="" exit /b 1',
+  `"${process.execPath}" -e "${READ_CHANNEL}"`,
+].join('\r\n');
+
+export async function createAskpassSession(passphrase: string, platform: string): Promise<AskpassSession> {
+  const isWindows = platform === 'win32';
+  const folder = mkdtempSync(join(tmpdir(), 'brelo-askpass-'));
+  const script = join(folder, isWindows ? 'askpass.cmd' : 'askpass.sh');
+  const channel = isWindows ? `\\\\.\\pipe\\brelo-askpass-${randomUUID()}` : join(folder, 'passphrase');
+  const server = createServer(socket => socket.on('error', () => {}).end(passphrase));
+  const cleanup = () => {
+    server.close();
+    server.removeAllListeners('connection');
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // What is left holds no secret.
+    }
+  };
+  try {
+    writeFileSync(script, isWindows ? WINDOWS_SCRIPT : SCRIPT, { mode: 0o700 });
+    await once(server.listen(channel), 'listening');
+    if (!isWindows) chmodSync(channel, 0o600);
+  } catch (error) {
+    cleanup();
+    throw error;
+  }
+  return { env: { SSH_ASKPASS: script, SSH_ASKPASS_REQUIRE: 'force', BRELO_ASKPASS_FILE: channel }, cleanup };
+}

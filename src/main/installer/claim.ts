@@ -1,0 +1,32 @@
+/** Claims the pairing code that an install has left on the box. */
+import { type ClaimOutcome, networkFailure } from '../../shared/claim.ts';
+import { isValidBoxToken } from '../../shared/transport.ts';
+import { claimPairing, type PersistPairing } from '../pairing.ts';
+import { execRemote, inLoginShell, type Remote } from './ssh.ts';
+
+export async function mintAndClaim(
+  remote: Remote,
+  persist: PersistPairing,
+  claimUrlOverride?: string,
+): Promise<ClaimOutcome> {
+  const read = await execRemote(remote, inLoginShell('cat ~/.brelo/pairing.json'));
+  if (read.code !== 0) {
+    return { ok: false, kind: 'network', message: `reading pairing file failed (exit ${read.code})` };
+  }
+  let file: Record<string, unknown>;
+  try {
+    file = Object(JSON.parse(read.stdout));
+  } catch {
+    return networkFailure();
+  }
+  const { pairing_code: code, box_id: boxId, serverUrl } = file;
+  if (typeof code !== 'string' || !/^\d{6}$/.test(code) || !isValidBoxToken(boxId)) {
+    return {
+      ok: false,
+      kind: 'invalid_response',
+      message: 'box did not return a valid pairing code / box_id',
+    };
+  }
+  const address = claimUrlOverride || (typeof serverUrl === 'string' ? serverUrl : '');
+  return claimPairing({ serverUrl: address, boxId, code }, persist);
+}

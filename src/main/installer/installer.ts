@@ -1,0 +1,207 @@
+/** One install at a time, from the checks to the claim. It lives in the host, so it outlasts a reload of the page. */
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ClaimOutcome } from '../../shared/claim.ts';
+import type {
+  InstallerEvent,
+  InstallerState,
+  InstallStage,
+  PreflightFailure,
+  PreflightResult,
+} from '../../shared/installer.ts';
+import { isEmptySshTarget, type SshTarget, sshTargetLabel } from '../../shared/ssh-target.ts';
+import type { PersistPairing } from '../pairing.ts';
+import { BoxAccess } from './box-access.ts';
+import { mintAndClaim } from './claim.ts';
+import { trustHost } from './host-keys.ts';
+import { type InstallSource, runInstall } from './install-run.ts';
+import { preflightBox } from './preflight.ts';
+import { isUnsafeTarget, type Machine } from './ssh.ts';
+import { listSshHosts } from './ssh-config.ts';
+import { FAILURES } from './verdict.ts';
+
+const LOG_TAIL_MAX = 200;
+/** A question that nobody answers counts as declined after this long. */
+const PAUSE_TIMEOUT_MS = 300_000;
+/** How long quitting waits for the sudo password to be removed from the box. */
+const QUIT_WAIT_MS = 4000;
+
+type Question = Extract<InstallerEvent, { kind: 'fingerprint' | 'secret' }>;
+/** Trust, a secret, or null for a refusal. */
+type Answer = true | string | null;
+
+export interface InstallerContext {
+  machine: Machine;
+  source: InstallSource;
+  send: (event: InstallerEvent) => void;
+  persist: PersistPairing;
+}
+
+export class Installer {
+  private starts = 0;
+  private inProgress = false;
+  private stopped = false;
+  private stage: InstallStage = 'preflight';
+  private logTail: string[] = [];
+  private preflight: PreflightResult | null = null;
+  /** Of the latest start. It outlives the install, for the claim. */
+  private access: BoxAccess | undefined;
+  private run: { handleId: string; kill(): void } | undefined;
+  private pause: { question: Question; end(answer: Answer): void } | undefined;
+
+  constructor(private readonly context: InstallerContext) {}
+
+  listHosts() {
+    return listSshHosts(join(this.context.machine.sshFolder, 'config'));
+  }
+
+  state(): InstallerState {
+    const question = this.pause?.question;
+    const trust = question?.kind === 'fingerprint' ? question : undefined;
+    const secret = question?.kind === 'secret' ? question : undefined;
+    return {
+      active: this.run !== undefined,
+      stage: this.stage,
+      logTail: [...this.logTail],
+      preflight: this.preflight,
+      activeHandleId: this.run?.handleId ?? null,
+      target: this.access?.target ?? null,
+      waitingForTrust: trust !== undefined,
+      trustHandleId: trust?.handleId ?? null,
+      pendingFingerprint: trust?.fingerprint ?? null,
+      waitingForSecret: secret !== undefined,
+      secretHandleId: secret?.handleId ?? null,
+      secretKind: secret?.secretKind ?? null,
+    };
+  }
+
+  /** Answers once the script runs or the checks have failed, which is after every question. */
+  async start(alias: SshTarget): Promise<{ handleId: string }> {
+    if (this.inProgress) throw new Error('an install is already in progress');
+    if (isEmptySshTarget(alias)) throw new Error('alias is required');
+    const target = typeof alias === 'string' ? alias.trim() : alias;
+    const access = new BoxAccess(this.context.machine, target, this.access?.release());
+    const handleId = `install-${++this.starts}-${Date.now()}`;
+    this.access = access;
+    this.inProgress = true;
+    this.stage = 'preflight';
+    this.logTail = [];
+    this.preflight = null;
+    try {
+      const failures = await this.prepare(handleId, access);
+      if (failures.length > 0) this.context.send({ kind: 'preflight-failed', handleId, failures });
+      else if (!this.stopped) this.install(handleId, access);
+    } finally {
+      if (!this.run) {
+        this.inProgress = false;
+        void access.release();
+      }
+    }
+    return { handleId };
+  }
+
+  answer(handleId: string, kind: Question['kind'], answer: Answer): void {
+    if (this.pause?.question.handleId === handleId && this.pause.question.kind === kind)
+      this.pause.end(answer);
+  }
+
+  cancel(handleId: string): void {
+    if (this.pause?.question.handleId === handleId) this.pause.end(null);
+    else if (this.run?.handleId === handleId) this.run.kill();
+  }
+
+  async claim(alias?: SshTarget, claimUrlOverride?: string): Promise<ClaimOutcome> {
+    const { machine, persist } = this.context;
+    const access = this.access ?? (alias ? new BoxAccess(machine, alias) : undefined);
+    if (!access || isUnsafeTarget(access.target)) throw new Error('no install target to claim');
+    const outcome = await mintAndClaim(access.remote, persist, claimUrlOverride);
+    if (outcome.ok) void access.release();
+    return outcome;
+  }
+
+  /** Before the host quits: the next start wouldn't know where a password was left. */
+  async stop(): Promise<void> {
+    this.stopped = true;
+    this.pause?.end(null);
+    this.run?.kill();
+    await Promise.race([this.access?.release(), sleep(QUIT_WAIT_MS, undefined, { ref: false })]);
+    this.access?.forgetPassphrase();
+  }
+
+  /** The checks and their questions. Answers what stands in the install's way. */
+  private async prepare(handleId: string, access: BoxAccess): Promise<PreflightFailure[]> {
+    if (isUnsafeTarget(access.target)) return [FAILURES.unsafeName];
+    const check = async () => {
+      this.preflight = await preflightBox(access.remote);
+      return this.preflight;
+    };
+    let verdict = await check();
+
+    const fingerprint = verdict.unknownHost;
+    if (fingerprint) {
+      if (!(await this.ask({ kind: 'fingerprint', handleId, fingerprint }))) return verdict.failures;
+      const trusted = await trustHost(access.remote, fingerprint);
+      if (!trusted.ok) return [{ cause: 'Could not trust this host.', action: trusted.message }];
+      verdict = await check();
+    }
+
+    if (verdict.probes.reachability === 'auth-failed') {
+      const prompt = 'Enter the passphrase for your SSH key:';
+      const passphrase = await this.ask({ kind: 'secret', handleId, secretKind: 'passphrase', prompt });
+      if (typeof passphrase !== 'string') return verdict.failures;
+      await access.unlock(passphrase);
+      verdict = await check();
+    }
+    if (!verdict.ok) return verdict.failures;
+
+    // Only a public address takes root.
+    if (verdict.probes.sudoAccess === 'password' && verdict.ingressMode === 'public-tls') {
+      const prompt = `Administrator password needed on ${sshTargetLabel(access.target)}`;
+      const password = await this.ask({ kind: 'secret', handleId, secretKind: 'sudo-password', prompt });
+      if (typeof password !== 'string') return [FAILURES.noSudoPassword];
+      await access.writeSudoPass(password);
+    }
+    return [];
+  }
+
+  private ask(question: Question): Promise<Answer> {
+    return new Promise(resolve => {
+      if (this.stopped) return resolve(null);
+      const end = (answer: Answer) => {
+        clearTimeout(timer);
+        this.pause = undefined;
+        resolve(answer);
+      };
+      const timer = setTimeout(end, PAUSE_TIMEOUT_MS, null);
+      this.pause = { question, end };
+      this.context.send(question);
+    });
+  }
+
+  private install(handleId: string, access: BoxAccess): void {
+    const { source, send } = this.context;
+    const { done, kill } = runInstall(access.remote, source, {
+      line: text => {
+        if (this.logTail.push(text) > LOG_TAIL_MAX) this.logTail.shift();
+        send({ kind: 'line', handleId, text });
+      },
+      stage: stage => {
+        this.stage = stage;
+        send({ kind: 'stage', handleId, stage });
+      },
+    });
+    this.run = { handleId, kill };
+    const end = (event: InstallerEvent) => {
+      this.run = undefined;
+      this.inProgress = false;
+      this.stage = 'done';
+      // The claim still needs the key.
+      void (event.kind === 'done' && event.ok ? access.clearSudoPass() : access.release());
+      send(event);
+    };
+    done.then(
+      exit => end({ kind: 'done', handleId, ...exit, ok: exit.code === 0 }),
+      (error: Error) => end({ kind: 'error', handleId, message: error.message }),
+    );
+  }
+}

@@ -1,0 +1,183 @@
+/** A folder's branch on its way to being merged: what the forge says of it, shipping it, merging it. */
+import { createStore } from 'zustand/vanilla';
+import type { BoxReply } from '../../../shared/box-calls.ts';
+import type { ModelRef } from '../../../shared/config.ts';
+import type { ForgePullRequestResult, PullRequest, ShipProposal } from '../../../shared/forge.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { carriedOut } from '../../header/forge/carried-out.ts';
+import type { ForgeFacts } from '../../header/forge/header-forge.ts';
+import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
+import { keepSame } from '../../rules/keep-same.ts';
+import { isObj, listOf, textIn } from '../../rules/values.ts';
+
+const JUST_SHIPPED_MS = 4000;
+
+interface BranchFields {
+  facts: ForgeFacts;
+  proposal: ShipProposal | null;
+  shipBusy: boolean;
+  shipError: string | null;
+  justShipped: boolean;
+  mergeBusy: boolean;
+  mergeError: string | null;
+}
+
+/** What the session knows of its own. */
+interface Session {
+  sessionId: string;
+  model: () => ModelRef | null;
+  branch: () => string | null;
+  refreshBranch: () => Promise<unknown>;
+}
+
+const UNKNOWN: ForgeFacts = {
+  connected: false,
+  kind: null,
+  pr: null,
+  checks: [],
+  branch: null,
+  base: null,
+  view: null,
+  viewMissing: false,
+};
+
+const pullRequestIn = (pr: PullRequest | null | undefined): PullRequest | null =>
+  pr && typeof pr.number === 'number'
+    ? { ...pr, title: textIn(pr.title), reviewers: listOf(pr.reviewers) }
+    : null;
+
+const factsIn = (status: BoxReply<'forge:status'>, reply: ForgePullRequestResult): ForgeFacts => ({
+  connected: status.connected === true,
+  kind: reply.error === 'no_forge' ? null : 'github',
+  pr: pullRequestIn(reply.pr),
+  checks: listOf(reply.checks).filter(check => typeof check?.name === 'string'),
+  branch: textIn(reply.branch) || null,
+  base: textIn(reply.base) || null,
+  view: isObj(reply.view) ? reply.view : null,
+  viewMissing: reply.view === undefined,
+});
+
+const textOf = (failure: unknown, fallback: string): string =>
+  messageOf(failure) ? failureText(failure) : fallback;
+
+/** One branch's title never stands over another branch's commits. */
+export const proposalFor = (
+  { proposal, facts }: Pick<BranchFields, 'proposal' | 'facts'>,
+  branch: string | null,
+): ShipProposal | null => (proposal?.head === (branch ?? facts.branch) ? proposal : null);
+
+export class BranchWork {
+  readonly store = createStore<BranchFields>(() => ({
+    facts: UNKNOWN,
+    proposal: null,
+    shipBusy: false,
+    shipError: null,
+    justShipped: false,
+    mergeBusy: false,
+    mergeError: null,
+  }));
+  private reads = 0;
+  /** The preview that is under way. */
+  private drafting: { branch: string | null } | null = null;
+  private shippedTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly cwd: string,
+    private readonly session: Session,
+  ) {}
+
+  private get fields(): BranchFields {
+    return this.store.getState();
+  }
+
+  start = (): (() => void) => () => clearTimeout(this.shippedTimer);
+
+  /** Of several reads the one that was asked last counts. Never fails. */
+  refresh = async (): Promise<void> => {
+    if (!this.cwd) return;
+    this.reads += 1;
+    const read = this.reads;
+    try {
+      const api = boxApi();
+      const replies = await Promise.all([api.forgeStatus(), api.forgePullRequest({ cwd: this.cwd })]);
+      const held = this.fields.facts;
+      const facts = keepSame(held, factsIn(...replies));
+      if (read !== this.reads || facts === held) return;
+      const isOther = facts.pr?.number !== held.pr?.number;
+      this.store.setState({ facts, ...(isOther && { mergeError: null, proposal: null }) });
+    } catch {
+      // What was known stays, and the next read is soon.
+    }
+  };
+
+  prepare = async (): Promise<void> => {
+    const { cwd, session } = this;
+    if (!cwd) return;
+    this.store.setState({ shipError: null });
+    const branch = session.branch();
+    if (proposalFor(this.fields, branch) || this.drafting?.branch === branch) return;
+    const drafting = { branch };
+    this.drafting = drafting;
+    const model = session.model();
+    const by = model && {
+      model: { providerID: model.providerID, modelID: model.modelID },
+      sessionId: session.sessionId,
+    };
+    let outcome: Partial<BranchFields>;
+    try {
+      const { head, base, fileCount, title, body } = carriedOut(
+        await boxApi().forgeShipPreview({ cwd, ...by }),
+      );
+      outcome = { proposal: { head, base, fileCount, title: textIn(title) || head, body: textIn(body) } };
+    } catch (failure) {
+      outcome = { proposal: null, shipError: textOf(failure, 'could not prepare the pull request') };
+    }
+    if (this.drafting !== drafting) return;
+    this.drafting = null;
+    this.store.setState(outcome);
+  };
+
+  ship = async (): Promise<void> => {
+    const { cwd, session } = this;
+    if (!cwd || this.fields.shipBusy || this.fields.facts.pr) return;
+    this.store.setState({ shipBusy: true, shipError: null });
+    try {
+      // The box ships whatever is checked out, and the agent may have changed that since the last look.
+      await session.refreshBranch();
+      const proposal = proposalFor(this.fields, session.branch());
+      if (!proposal) return void this.prepare();
+      const { pr, url } = carriedOut(
+        await boxApi().forgeShip({ cwd, title: proposal.title, body: proposal.body }),
+      );
+      this.showShipped(pullRequestIn(pr));
+      if (url) void boxApi().openExternal(url);
+      void this.refresh();
+    } catch (failure) {
+      if (isUnanswered(failure)) await this.refresh();
+      this.store.setState({ shipError: textOf(failure, 'ship failed') });
+    } finally {
+      this.store.setState({ shipBusy: false });
+    }
+  };
+
+  /** Takes the pull request as the user saw it: the box merges that commit or none. */
+  merge = async ({ number, headSha: sha }: PullRequest): Promise<void> => {
+    const { cwd } = this;
+    if (!cwd || this.fields.mergeBusy) return;
+    this.store.setState({ mergeBusy: true, mergeError: null });
+    try {
+      carriedOut(await boxApi().forgeMerge({ cwd, number, method: 'merge', sha }));
+      await this.refresh();
+    } catch (failure) {
+      this.store.setState({ mergeError: textOf(failure, 'merge failed') });
+    } finally {
+      this.store.setState({ mergeBusy: false });
+    }
+  };
+
+  private showShipped(pr: PullRequest | null): void {
+    this.store.setState(({ facts }) => ({ facts: { ...facts, pr }, proposal: null, justShipped: true }));
+    clearTimeout(this.shippedTimer);
+    this.shippedTimer = setTimeout(() => this.store.setState({ justShipped: false }), JUST_SHIPPED_MS);
+  }
+}

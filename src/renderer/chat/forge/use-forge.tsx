@@ -1,0 +1,76 @@
+/** Gives a session's header what the forge says of its branch, and the ways to act on it. */
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useStore as useStoreOf } from 'zustand';
+import { boxApi } from '../../foundation/api.ts';
+import { boxCapability } from '../../foundation/capabilities.ts';
+import { late, useEverOpened } from '../../foundation/late.tsx';
+import { raisePageEvent } from '../../foundation/page-events.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useRead } from '../../foundation/use-read.ts';
+import type { HeaderForge } from '../../header/forge/header-forge.ts';
+import { useLive } from '../../stream/use-live.ts';
+import type { ChatParts } from '../send/drafts.ts';
+import type { Sender } from '../send/send.ts';
+import { BranchWork, proposalFor } from './branch-work.ts';
+
+const FORGE_POLL_MS = 5000;
+
+const ConnectDialog = late(() => import('./connect-dialog.tsx').then(code => code.ConnectDialog));
+
+function dismissConnectOffer(): void {
+  useStore.setState({ forgeConnectOfferDismissed: true });
+  boxApi()
+    .configUpdate({ forgeConnectOfferDismissed: true })
+    .catch(() => {});
+}
+
+export function useForge(
+  { transcript: { sessionId }, stream, composer }: ChatParts,
+  sender: Sender,
+  cwd: string,
+  isSeen: boolean,
+): { header: HeaderForge; dialog: ReactNode } {
+  const work = useMemo(
+    () =>
+      new BranchWork(cwd, {
+        sessionId,
+        model: () => composer.model.fields.modelOverride,
+        branch: () => stream.fields.branch,
+        refreshBranch: () => stream.refreshBranch(cwd),
+      }),
+    [cwd, sessionId, composer, stream],
+  );
+  useEffect(() => {
+    sender.refreshForge = work.refresh;
+    return work.start();
+  }, [work, sender]);
+  useRead(isSeen && cwd ? cwd : null, work.refresh, { everyMs: FORGE_POLL_MS });
+
+  const { facts, ...progress } = useStoreOf(work.store);
+  const branch = useLive(stream.store, fields => fields.branch);
+  const isOldBox = useStore(state => boxCapability('forge-pr-view-1', state) === false);
+  const offerDismissed = useStore(state => state.forgeConnectOfferDismissed);
+  const [connecting, setConnecting] = useState(false);
+  const hasConnected = useEverOpened(connecting);
+
+  return {
+    header: {
+      ...facts,
+      ...progress,
+      proposal: proposalFor({ ...progress, facts }, branch),
+      viewOutdated: facts.viewMissing || isOldBox,
+      offerDismissed,
+      onEnsureShipPreview: work.prepare,
+      onCreatePr: work.ship,
+      onMerge: work.merge,
+      onReviewChanges: () => raisePageEvent('brelo-open-review'),
+      onOpenExternal: url => void boxApi().openExternal(url),
+      onFillComposer: composer.setInput,
+      onConnect: () => setConnecting(true),
+      onDismissConnect: dismissConnectOffer,
+    },
+    dialog: hasConnected && (
+      <ConnectDialog open={connecting} onClose={() => setConnecting(false)} onConnected={work.refresh} />
+    ),
+  };
+}

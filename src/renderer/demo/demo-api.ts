@@ -1,0 +1,147 @@
+/** The API object of a page without a box. It reaches nothing outside the page, and has every member. */
+
+import type { InstalledApi } from '../../shared/api.ts';
+import type { Stop } from '../../shared/bridge.ts';
+import type { Message } from '../../shared/transcript.ts';
+import { annotateView } from '../stream/view/annotate.ts';
+import { demoArtifactsList } from './fixtures/artifacts.ts';
+import { demoPermission, demoQuestion } from './fixtures/conversation.ts';
+import { demoBackgroundJobs } from './fixtures/jobs.ts';
+import { demoFindFiles, demoFsGitStatus, demoFsList, demoFsResolvePaths } from './fixtures/tree.ts';
+import { FAILED_UPDATE, FAILED_UPGRADE } from './fixtures/troubles.ts';
+import { demoActiveSessionId, demoAppConfig, demoFsListDirs, demoLaunchers } from './fixtures/workspace.ts';
+import { createLiveStream } from './live-stream.ts';
+import { createRoutinesStore } from './routines/store.ts';
+import { ofActive, scenarioOf } from './scenarios.ts';
+import { DEMO_EXPLORER_CWD, type DemoState } from './states.ts';
+
+const NOT_AVAILABLE = 'Not available in the demo.';
+
+const PROVIDERS = [
+  { id: 'anthropic', label: 'Claude', plan: 'Claude Pro / Max', console: null, connected: true },
+  { id: 'openai', label: 'Codex', plan: 'ChatGPT Plus / Pro', console: null, connected: false },
+  {
+    id: 'kimi-for-coding',
+    label: 'Kimi',
+    plan: 'Kimi For Coding',
+    console: 'https://www.kimi.com/code/console',
+    connected: false,
+  },
+];
+
+const silent = (): Stop => () => {};
+const refused = async () => ({ ok: false, error: NOT_AVAILABLE });
+
+/** Once for each subscriber, when it already holds its way back. */
+const tellingOnce =
+  <T>(payload: T) =>
+  (callback: (payload: T) => void): Stop => {
+    queueMicrotask(() => callback(payload));
+    return silent();
+  };
+
+function explicitMethods(state: DemoState): InstalledApi {
+  const { projects, status, sessions, branch, models, transcript, versions } = scenarioOf(state);
+  const routines = createRoutinesStore();
+  const stream = state === 'stream' ? createLiveStream() : null;
+  const messagesOf = (sessionId: string) =>
+    stream ? ofActive(sessionId, stream.transcript()) : transcript(sessionId);
+  const viewed = (messages: Message[], view: boolean | undefined) =>
+    view ? annotateView(messages) : messages;
+  const version = async () => ({
+    version: versions.box,
+    minClient: versions.minClient,
+    opencodeVersion: '0.0.0',
+    capabilities: ['transcript-runs-1'],
+  });
+  const statusBatch = Object.entries(status).flatMap(([session, windows]) =>
+    Object.entries(windows).map(([index, { running, subagents }]) => ({
+      session,
+      windowIndex: Number(index),
+      running,
+      subagents,
+    })),
+  );
+
+  return {
+    configGet: async () => demoAppConfig,
+    syncSnapshot: async () => ({
+      gen: 'demo',
+      seq: 1,
+      changed: { projects, config: demoAppConfig, stale: false },
+    }),
+    onStatusEvent: tellingOnce(statusBatch),
+    getClientVersion: async () => ({ version: versions.client }),
+    getServerVersion: version,
+    apiVersion: version,
+    upgradeStatus: async () => (state === 'upgrade-failed' ? FAILED_UPGRADE : null),
+    upgradeRetry: refused,
+    upgradeRollback: refused,
+
+    opencodeMessages: async (sessionId, query) => viewed(messagesOf(sessionId), query?.view),
+    opencodeMessage: async (sessionId, messageId, query) => {
+      const message = messagesOf(sessionId).find(({ info }) => info.id === messageId);
+      if (message) stream?.noteRead(message);
+      return message ? viewed([message], query?.view)[0]! : null;
+    },
+    opencodePermissions: async sessionId => ofActive(sessionId, [demoPermission]),
+    opencodeQuestions: async sessionId => ofActive(sessionId, [demoQuestion]),
+    opencodeVcsBranch: async () => branch,
+    opencodeListSessions: async () => sessions,
+    opencodeModels: async () => models,
+    opencodeDefaultModel: async () => demoAppConfig.defaultModel ?? null,
+    opencodeProviderAuth: async () => ({ action: 'status', providers: PROVIDERS }),
+    claudeLoginCancel: async () => ({ ok: true }),
+    launchersList: async () => demoLaunchers,
+    launchersSetFlag: () => Promise.reject(new Error(NOT_AVAILABLE)),
+    outboxList: async () => [],
+    artifactsList: async ({ sessionId }) =>
+      demoArtifactsList(state, sessionId, { activeSessionId: demoActiveSessionId }),
+
+    fsListDirs: async partial => demoFsListDirs(partial),
+    fsList: async input => demoFsList(input),
+    fsResolvePaths: async input => demoFsResolvePaths(input),
+    fsGitStatus: async input => demoFsGitStatus(input),
+    opencodeFindFiles: async ({ query, directory }) => demoFindFiles(query, directory || DEMO_EXPLORER_CWD),
+    gitListWorktrees: async () => [],
+    projectCreateScratch: async ({ name }) => ({ path: `/home/demo/projects/${name}`, name }),
+
+    routinesSummary: routines.summary,
+    routinesGet: routines.get,
+    routinesCreate: routines.create,
+    routinesUpdate: routines.update,
+    routinesDelete: routines.delete,
+    routinesRunNow: routines.runNow,
+    routinesRunGet: routines.runGet,
+    routinesMarkRead: routines.markRead,
+    routinesMemorySet: routines.memorySet,
+    routinesKeepInSidebar: routines.keepInSidebar,
+    routinesConvertPreview: routines.convertPreview,
+    routinesConvertCommit: routines.convertCommit,
+    routinesMoveToChat: routines.moveToChat,
+    routinesMoveBack: routines.moveBack,
+
+    // Without them the CTO's overview would greet a visitor with three failures.
+    ctoDigestGet: async () => ({ digest: null, stale: false }),
+    ctoCardsGet: async () => ({ cards: [], count: 0 }),
+    ctoFinishedGet: async () => ({ items: [] }),
+
+    ...(stream && { onStreamEvent: stream.subscribe }),
+    ...(state.startsWith('routines') && { scheduleList: routines.scheduleList }),
+    ...(state === 'background' && { delegateList: async () => demoBackgroundJobs }),
+    ...(state === 'update-failed' && { onAutoUpdateError: tellingOnce(FAILED_UPDATE) }),
+  };
+}
+
+/** Any other subscription stays silent, and any other call answers null. */
+export function createDemoApi(state: DemoState): InstalledApi {
+  // With a `then` the object would pass for a promise, and whoever awaits it would wait for ever.
+  const isMember = (name: string | symbol): name is string => typeof name === 'string' && name !== 'then';
+  const answerNull = async () => null;
+  return new Proxy(explicitMethods(state), {
+    has: (_, name) => isMember(name),
+    get: (table, name) =>
+      Reflect.get(table, name) ??
+      (isMember(name) ? (/^on[A-Z]/.test(name) ? silent : answerNull) : undefined),
+  });
+}

@@ -1,0 +1,201 @@
+/** One artifact, as its kind is drawn. */
+import {
+  ArrowDown,
+  ArrowUp,
+  ArrowUpRight,
+  ChevronRight,
+  ClipboardList,
+  Download,
+  File,
+  FileText,
+  Image,
+  Link,
+  type LucideIcon,
+  Paperclip,
+} from 'lucide-react';
+import type { ArtifactItem } from '../../../shared/box-services.ts';
+import { IconButton } from '../../foundation/kit/buttons.tsx';
+import { withoutScheme } from '../../foundation/kit/device-code-steps.tsx';
+import { Pill } from '../../foundation/kit/labels.tsx';
+import { countOf, formatBytes } from '../../rules/format.ts';
+import { isFiniteNum, textIn } from '../../rules/values.ts';
+import { expiryText, fileGlyphTone } from './arrange.ts';
+import styles from './rows.module.css';
+
+export type ArtifactHandlers = Record<
+  'open' | 'openFile' | 'attach' | 'download' | 'jump',
+  (artifact: ArtifactItem) => void
+>;
+
+interface RowProps {
+  artifact: ArtifactItem;
+  now: number;
+  on: ArtifactHandlers;
+}
+
+const DirectionGlyph = ({ origin }: { origin: string }) =>
+  origin === 'user' ? (
+    <ArrowUp size={12} className={styles.sent} />
+  ) : (
+    <ArrowDown size={12} className={styles.made} />
+  );
+
+interface ActionButtonProps {
+  icon: LucideIcon;
+  label: string;
+  disabled?: boolean;
+  onClick: () => void;
+}
+
+const ActionButton = ({ icon: Icon, ...button }: ActionButtonProps) => (
+  <IconButton icon={<Icon size={14} />} {...button} />
+);
+
+const JumpButton = ({ artifact, on }: Omit<RowProps, 'now'>) => (
+  <ActionButton
+    icon={ChevronRight}
+    label="Jump to message"
+    disabled={!artifact.messageId}
+    onClick={() => on.jump(artifact)}
+  />
+);
+
+const RowActions = ({ artifact, on }: Omit<RowProps, 'now'>) => (
+  <div className={styles.actions}>
+    <ActionButton icon={Paperclip} label="Attach to message" onClick={() => on.attach(artifact)} />
+    <ActionButton icon={Download} label="Download" onClick={() => on.download(artifact)} />
+    <JumpButton artifact={artifact} on={on} />
+  </div>
+);
+
+function ExpiryPill({ artifact: { expiry }, now }: Omit<RowProps, 'on'>) {
+  if (!expiry) return null;
+  const lasts = expiry.state === 'live' || expiry.state === 'never';
+  return (
+    <Pill tone={lasts ? 'ok' : expiry.state === 'soon' ? 'warn' : 'danger'}>{expiryText(expiry, now)}</Pill>
+  );
+}
+
+const PLAN_TONES = new Map<string, 'ok' | 'accent' | 'warn'>([
+  ['done', 'ok'],
+  ['building', 'accent'],
+  ['approved', 'warn'],
+]);
+
+const PlanStatusPill = ({ status }: { status: string }) => (
+  <Pill tone={PLAN_TONES.get(status) ?? 'neutral'}>{status}</Pill>
+);
+
+function LinkCard({ artifact, now, on }: RowProps) {
+  const { label, href, context, isHosted, expiry } = artifact;
+  return (
+    <li className={styles.card} data-expired={expiry?.state === 'expired' || undefined}>
+      <div className={styles.link}>
+        <button
+          type="button"
+          className={styles.cover}
+          aria-label="Open artifact"
+          title={`${label}\n${href}`}
+          onClick={() => on.open(artifact)}
+        />
+        <span className={styles.glyph}>{isHosted ? <FileText size={16} /> : <Link size={16} />}</span>
+        <span className={styles.text}>
+          <span className={styles.line}>
+            <b>{label}</b>
+            {isHosted && <ExpiryPill artifact={artifact} now={now} />}
+          </span>
+          <code className={styles.address}>{withoutScheme(href)}</code>
+        </span>
+      </div>
+      {context && (
+        <div className={styles.context}>
+          <p>{context}</p>
+          <JumpButton artifact={artifact} on={on} />
+        </div>
+      )}
+    </li>
+  );
+}
+
+const ImageTile = ({ artifact, on }: RowProps) => (
+  <li className={styles.tile}>
+    <button
+      type="button"
+      aria-label={`Open ${artifact.label}`}
+      title={artifact.label}
+      onClick={() => on.open(artifact)}
+    >
+      <DirectionGlyph origin={artifact.origin} />
+      <Image size={16} />
+    </button>
+    <RowActions artifact={artifact} on={on} />
+  </li>
+);
+
+function FileRow({ artifact, now, on }: RowProps) {
+  const { label, mime, size, origin } = artifact;
+  const open = () => on.open(artifact);
+  const facts = [isFiniteNum(size) && formatBytes(size), origin === 'user' && 'you sent this'];
+  return (
+    <li className={styles.row}>
+      <button
+        type="button"
+        tabIndex={-1}
+        className={styles.glyph}
+        data-tone={fileGlyphTone(mime)}
+        aria-label="Open file"
+        onClick={open}
+      >
+        <File size={16} />
+      </button>
+      <button type="button" className={styles.text} title={label} onClick={open}>
+        <span className={styles.line}>
+          <code>{label}</code>
+          <ExpiryPill artifact={artifact} now={now} />
+        </span>
+        <span className={styles.facts}>
+          <DirectionGlyph origin={origin} />
+          {facts.filter(Boolean).join(' · ')}
+        </span>
+      </button>
+      <RowActions artifact={artifact} on={on} />
+    </li>
+  );
+}
+
+function PlanRow({ artifact, on }: RowProps) {
+  const { label, plan, origin } = artifact;
+  const open = () => on.open(artifact);
+  return (
+    <li className={styles.row}>
+      <button
+        type="button"
+        tabIndex={-1}
+        className={styles.glyph}
+        data-tone="accent"
+        aria-label="Open published page"
+        onClick={open}
+      >
+        <ClipboardList size={16} />
+      </button>
+      <button type="button" className={styles.text} title={label} onClick={open}>
+        <span className={styles.line}>
+          <code>{label}</code>
+          <PlanStatusPill status={textIn(plan?.status) || 'draft'} />
+        </span>
+        <span className={styles.facts}>
+          <DirectionGlyph origin={origin} />
+          {plan?.steps ? countOf(plan.steps, 'step') : 'plan'}
+        </span>
+      </button>
+      <div className={styles.actions}>
+        <ActionButton icon={ArrowUpRight} label="Open published page" onClick={open} />
+        {plan?.fileAvailable && (
+          <ActionButton icon={File} label="Open plan file" onClick={() => on.openFile(artifact)} />
+        )}
+      </div>
+    </li>
+  );
+}
+
+export const ROW_OF = { link: LinkCard, image: ImageTile, file: FileRow, plan: PlanRow };

@@ -1,0 +1,7 @@
+import { refusalIn } from '../../rules/failures.ts';
+
+/** The reply of a call that the box has carried out. Throws for a refusal, and without words for nonsense. */
+export function carriedOut<Reply extends { ok: boolean }>(reply: Reply): Extract<Reply, { ok: true }> {
+  if (reply?.ok !== true) throw refusalIn(reply) ?? new Error();
+  return reply as Extract<Reply, { ok: true }>;
+}

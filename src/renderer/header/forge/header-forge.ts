@@ -1,0 +1,39 @@
+/** What the header is told of the forge, and what it may ask for. */
+import type { ForgeCheck, ForgeKind, ForgeView, PullRequest, ShipProposal } from '../../../shared/forge.ts';
+
+export interface ForgeFacts {
+  /** The box holds a sign-in. */
+  connected: boolean;
+  /** Null for a folder that is on no forge. */
+  kind: ForgeKind | null;
+  pr: PullRequest | null;
+  checks: ForgeCheck[];
+  branch: string | null;
+  base: string | null;
+  view: ForgeView | null;
+  viewMissing: boolean;
+}
+
+export interface HeaderForge extends ForgeFacts {
+  viewOutdated: boolean;
+  offerDismissed: boolean;
+  /** Null while it is being drafted. */
+  proposal: ShipProposal | null;
+  shipBusy: boolean;
+  shipError: string | null;
+  justShipped: boolean;
+  mergeBusy: boolean;
+  mergeError: string | null;
+  onEnsureShipPreview: () => void;
+  onCreatePr: () => void;
+  onMerge: (pr: PullRequest) => void;
+  onReviewChanges: () => void;
+  onOpenExternal: (url: string) => void;
+  onFillComposer: (text: string) => void;
+  onConnect: () => void;
+  onDismissConnect: () => void;
+}
+
+/** Only where the box knows which forge the repository lives on. */
+export const shouldOfferForgeConnect = ({ connected, kind, offerDismissed }: HeaderForge): boolean =>
+  !connected && !offerDismissed && kind !== null;

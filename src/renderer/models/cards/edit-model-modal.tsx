@@ -1,0 +1,87 @@
+import { X } from 'lucide-react';
+import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from 'react';
+import type { ModelOverride, ModelsTableRow } from '../../../shared/models.ts';
+import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
+import { Modal } from '../../foundation/kit/dialogs.tsx';
+import { Field } from '../../foundation/kit/form.tsx';
+import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { textIn } from '../../rules/values.ts';
+import styles from './cards.module.css';
+
+type Refusal = { message: string; field?: string };
+
+interface EditModelModalProps {
+  row: ModelsTableRow;
+  open: boolean;
+  /** Null when it was saved. */
+  onSave: (fields: ModelOverride) => Promise<Refusal | null>;
+  onCancel: () => void;
+}
+
+export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalProps) {
+  const [fields, setFields] = useState<ModelOverride>({
+    name: textIn(row.editable?.name),
+    description: textIn(row.editable?.description),
+    context: String(row.editable?.context ?? ''),
+  });
+  const [saving, setSaving] = useState(false);
+  const [refusal, setRefusal] = useState<Refusal | null>(null);
+  const name = useRef<HTMLInputElement>(null);
+  // After the dialog has taken the focus for its first control.
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => name.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  const bind = (field: keyof ModelOverride) => ({
+    value: fields[field],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      setFields({ ...fields, [field]: target.value }),
+  });
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (saving || !open) return;
+    setSaving(true);
+    setRefusal(null);
+    setRefusal(await onSave(fields));
+    setSaving(false);
+  };
+  const error = refusal && <ErrorLine message={textIn(refusal.message)} />;
+  const isOfContext = refusal?.field === 'context';
+
+  return (
+    <Modal open={open} label={`Edit ${row.name}`} onDismiss={saving ? undefined : onCancel}>
+      <form className={styles.stack} onSubmit={save}>
+        <div className={styles.between}>
+          <div>
+            <h2 className={styles.title}>Edit model</h2>
+            <p className={styles.help}>
+              {row.providerID} / {row.modelID}
+            </p>
+          </div>
+          <IconButton label="Close" icon={<X />} disabled={saving} onClick={onCancel} />
+        </div>
+        <Field label="Name" mono={false} inputRef={name} {...bind('name')} />
+        <Field label="Description" mono={false} multiline {...bind('description')} />
+        <Field
+          label="Context size (tokens)"
+          inputMode="numeric"
+          placeholder="e.g. 200000"
+          invalid={isOfContext}
+          footer={isOfContext && error}
+          {...bind('context')}
+        />
+        {!isOfContext && error}
+        <p className={styles.help}>Leave a field blank to keep the provider's default for it.</p>
+        <div className={styles.end}>
+          <Button tone="ghost" disabled={saving} onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button tone="primary" type="submit" ariaDisabled={saving}>
+            {saving ? 'Saving…' : 'Save'}
+          </Button>
+        </div>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,135 @@
+/** Models of custom endpoints that the box can't place in the catalogue. Auto passes them over until the user has. */
+import { useState } from 'react';
+import type { CatalogueEntry } from '../../../shared/catalogue.ts';
+import type { Declaration, UnidentifiedRow } from '../../../shared/models.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
+import { ChipGroup } from '../../foundation/kit/chips.tsx';
+import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
+import { Card } from '../../foundation/kit/layout.tsx';
+import { ErrorLine, UPDATE_BOX_NOTE_TEXT, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
+import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
+import { listOf } from '../../rules/values.ts';
+import { useRoutingCatalog } from '../identity/routing-catalog.ts';
+import styles from './cards.module.css';
+import { IdentifyEditor, type SaveError } from './identify-editor.tsx';
+import { useModelList } from './use-model-list.ts';
+import { useOneWrite } from './use-one-write.ts';
+
+export function ModelsWeCouldntIdentify() {
+  const { list, error, show } = useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
+  const { entries } = useRoutingCatalog();
+  const { busyKey, exclusively } = useOneWrite();
+  const [notice, setNotice] = useState<string | null>(null);
+  /** One without a key has reached no answer. */
+  const [saveError, setSaveError] = useState<(SaveError & { key?: string }) | null>(null);
+
+  const declare = (key: string, declaration: Declaration) =>
+    exclusively(key, async () => {
+      setSaveError(null);
+      setNotice(null);
+      try {
+        const reply = await boxApi().modelsDeclare({ key, ...declaration });
+        if (!reply.ok) return setSaveError({ key, field: reply.field, message: reply.message });
+        show(reply.list);
+        setNotice(reply.message);
+      } catch (failure) {
+        setSaveError({
+          message: isUnknownChannelError(failure)
+            ? UPDATE_BOX_NOTE_TEXT
+            : `Couldn't confirm the save — ${failureText(failure)}`,
+        });
+      }
+    });
+
+  const isTooOld = isUnknownChannelError(error);
+  const rows = listOf(list?.rows);
+  if (!isTooOld && (!list || (list.supported !== false && rows.length === 0 && !notice))) return null;
+  return (
+    <section>
+      <Eyebrow>Models we couldn't identify</Eyebrow>
+      <Card>
+        {isTooOld || !list ? (
+          <UpdateBoxNote />
+        ) : (
+          <div className={styles.stack}>
+            <p className={styles.intro}>{list.intro}</p>
+            {notice && (
+              <p role="status" className={styles.ok}>
+                {notice}
+              </p>
+            )}
+            {saveError && !saveError.key && <ErrorLine message={saveError.message} />}
+            {list.supported !== false && rows.length > 0 && (
+              <div className={styles.ruled}>
+                {rows.map(row => (
+                  <EndpointRow
+                    key={row.key}
+                    row={row}
+                    entries={entries}
+                    busy={busyKey === row.key}
+                    error={saveError?.key === row.key ? saveError : null}
+                    onDeclare={declaration => void declare(row.key, declaration)}
+                  />
+                ))}
+              </div>
+            )}
+            <p className={styles.help}>{list.supported === false ? list.unavailableText : list.footer}</p>
+          </div>
+        )}
+      </Card>
+    </section>
+  );
+}
+
+interface EndpointRowProps {
+  row: UnidentifiedRow;
+  entries: CatalogueEntry[];
+  busy: boolean;
+  error: SaveError | null;
+  onDeclare: (declaration: Declaration) => void;
+}
+
+function EndpointRow({ row, entries, busy, error, onDeclare }: EndpointRowProps) {
+  const [editing, setEditing] = useState(false);
+  const offers = (action: UnidentifiedRow['actions'][number]) => listOf(row.actions).includes(action);
+  const hasChips = offers('pick') && row.chips;
+  const mustIdentify = offers('pick') || offers('identify');
+  const link = (label: string, onClick: () => void) => (
+    <button type="button" className={LINK_BTN} disabled={busy} onClick={onClick}>
+      {label}
+    </button>
+  );
+  return (
+    <SettingsRow name={row.label} help={row.help}>
+      {!hasChips && (mustIdentify || editing) ? (
+        <IdentifyEditor
+          entries={entries}
+          initial={(!mustIdentify && entries.find(({ id }) => id === row.catalogId)) || null}
+          busy={busy}
+          error={error}
+          onSave={form => onDeclare({ form })}
+          onCancel={mustIdentify ? undefined : () => setEditing(false)}
+        />
+      ) : (
+        <div className={styles.choices}>
+          {hasChips ? (
+            <ChipGroup
+              label={`Which model is ${row.label}?`}
+              options={listOf(row.candidates).map(({ id, name }) => ({ value: id, label: name || id }))}
+              value={null}
+              onChange={catalogId => onDeclare({ catalogId })}
+            />
+          ) : (
+            <div className={styles.end}>
+              {offers('confirm') && link('Confirm', () => onDeclare({ catalogId: row.catalogId ?? '' }))}
+              {offers('change') && link('Change', () => setEditing(true))}
+            </div>
+          )}
+          {error && <ErrorLine message={error.message} />}
+        </div>
+      )}
+    </SettingsRow>
+  );
+}

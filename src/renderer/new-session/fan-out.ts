@@ -1,0 +1,55 @@
+/** One project with a session for each worktree of a repository. The draft's prompt goes to the first. */
+import { agentCatalog } from '../composer/agent-catalog.ts';
+import { type Worktree, worktreeName } from '../files/folder-paths.ts';
+import { boxApi } from '../foundation/api.ts';
+import { creationFailureText, landIn, takeCreated } from '../foundation/created-session.ts';
+import type { SessionDraft } from '../foundation/store/state.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { resolvePlanToggle } from '../rules/models.ts';
+import { keepDraft, UNSENT_TEXT, uploadAttachments } from './start-session.ts';
+
+const tell = (message: string) => useStore.getState().pushAppToast({ tone: 'error', message });
+
+/** Throws while the draft is still on show. What fails after that is told by a toast, and the draft stays. */
+export async function fanOut(draft: SessionDraft, folder: string, worktrees: Worktree[]): Promise<void> {
+  const [first, ...others] = worktrees.map(worktree => ({
+    cwd: worktree.path,
+    windowName: worktreeName(worktree),
+    chatMode: true as const,
+  }));
+  if (!first) return;
+  const created = takeCreated(await boxApi().tmuxNewSession({ nameHint: folder, ...first }));
+  for (const window of others) {
+    await boxApi()
+      .tmuxNewWindow({ sessionName: created.projectName, ...window })
+      .catch(error =>
+        tell(`Couldn't open a session for ${window.windowName}: ${creationFailureText(error)}`),
+      );
+  }
+  await useStore.getState().refresh();
+  landIn(created);
+
+  try {
+    if (draft.input.trim()) await sendPrompt(draft, created.projectName, created.sessionId);
+    useStore.getState().dismissDraft(draft.id);
+  } catch (error) {
+    keepDraft(draft);
+    tell(`${UNSENT_TEXT} ${creationFailureText(error)}`);
+  }
+}
+
+async function sendPrompt(draft: SessionDraft, projectName: string, sessionId: string | null): Promise<void> {
+  if (!sessionId) throw new Error("The box didn't report its chat.");
+  const uploads = await uploadAttachments(draft, projectName);
+  const files = uploads.map(({ remotePath = '', mime, filename }) => ({ remotePath, mime, filename }));
+  const { on, agent } = resolvePlanToggle(agentCatalog().agents, draft.plan);
+  const model = draft.model ?? undefined;
+  await boxApi().opencodePrompt(
+    sessionId,
+    draft.input.trim(),
+    model,
+    files,
+    undefined,
+    on ? agent : undefined,
+  );
+}

@@ -1,0 +1,148 @@
+import { useMemo, useState } from 'react';
+import type { SecretMeta } from '../../shared/box-services.ts';
+import { boxApi } from '../foundation/api.ts';
+import { Button } from '../foundation/kit/buttons.tsx';
+import { ChipGroup } from '../foundation/kit/chips.tsx';
+import { Modal } from '../foundation/kit/dialogs.tsx';
+import { Field, LABEL_CLS, META_CLS } from '../foundation/kit/form.tsx';
+import { ErrorLine } from '../foundation/kit/notes.tsx';
+import { Select } from '../foundation/kit/select.tsx';
+import { useStore } from '../foundation/store/store.ts';
+import { useAction } from '../foundation/use-action.ts';
+import { listChatWindows } from './groups.ts';
+import { onEnter, ValueField } from './parts.tsx';
+import {
+  type AddDraft,
+  buildAddInput,
+  canAddSecret,
+  findSlotConflict,
+  isWrongKey,
+  KEY_ERROR,
+  SAVE_FAILED,
+  saveSecret,
+} from './rules.ts';
+import styles from './secrets.module.css';
+
+const SCOPES = [
+  { value: 'shared', label: 'Every session' },
+  { value: 'project', label: 'A project' },
+  { value: 'session', label: 'One chat' },
+] as const;
+
+interface AddSecretDialogProps {
+  secrets: SecretMeta[];
+  onClose: () => void;
+  onAdded: () => void;
+}
+
+/** Mounted for each opening, so that no typed value outlasts it. */
+export function AddSecretDialog({ secrets, onClose, onAdded }: AddSecretDialogProps) {
+  const projects = useStore(state => state.projects);
+  const chats = useMemo(
+    () => listChatWindows(projects).map(({ sessionID, label }) => ({ value: sessionID, label })),
+    [projects],
+  );
+  const names = projects.map(({ tmuxSession }) => ({ value: tmuxSession, label: tmuxSession }));
+  const [typed, setTyped] = useState<AddDraft>({
+    scope: 'shared',
+    project: names[0]?.value ?? '',
+    sessionID: chats[0]?.value ?? '',
+    key: '',
+    value: '',
+    hint: '',
+  });
+  // An owner that has gone meanwhile gets no secret, and nobody else in its place.
+  const draft = {
+    ...typed,
+    project: names.some(({ value }) => value === typed.project) ? typed.project : '',
+    sessionID: chats.some(({ value }) => value === typed.sessionID) ? typed.sessionID : '',
+  };
+  const add = useAction(null, () =>
+    saveSecret(boxApi().secretsSet(buildAddInput(draft)), draft.value, SAVE_FAILED),
+  );
+  const change = (fields: Partial<AddDraft>) => {
+    setTyped({ ...typed, ...fields });
+    add.clearError();
+  };
+  const canAdd = canAddSecret(draft);
+  const isTaken = canAdd && findSlotConflict(secrets, draft) !== undefined;
+  const submit = async () => {
+    if (canAdd && (await add.run())) onAdded();
+  };
+
+  return (
+    <Modal label="Add secret" onDismiss={add.busy ? undefined : onClose}>
+      <div className={styles.dialog}>
+        <h2>Add secret</h2>
+        <div className={styles.scope}>
+          <span className={LABEL_CLS}>Available to</span>
+          <ChipGroup
+            label="Available to"
+            options={SCOPES}
+            value={draft.scope}
+            onChange={scope => change({ scope })}
+          />
+          {draft.scope === 'project' &&
+            (names.length > 0 ? (
+              <Select
+                label="Project"
+                options={names}
+                value={draft.project}
+                onChange={project => change({ project })}
+              />
+            ) : (
+              <p className={META_CLS}>No workspaces yet.</p>
+            ))}
+          {draft.scope === 'session' &&
+            (chats.length > 0 ? (
+              <Select
+                label="Chat"
+                options={chats}
+                value={draft.sessionID}
+                onChange={sessionID => change({ sessionID })}
+              />
+            ) : (
+              <p className={META_CLS}>No chats are open.</p>
+            ))}
+        </div>
+        <Field
+          label="Name"
+          placeholder="GITHUB_PAT"
+          value={draft.key}
+          invalid={isWrongKey(draft.key)}
+          help={isWrongKey(draft.key) && <span className={styles.danger}>{KEY_ERROR}</span>}
+          onChange={event => change({ key: event.target.value })}
+        />
+        <ValueField
+          label="Value"
+          placeholder="stored on the box · never shown again"
+          value={draft.value}
+          onChange={event => change({ value: event.target.value })}
+          onKeyDown={onEnter(submit)}
+        />
+        <Field
+          label="Hint for the agent (optional)"
+          placeholder="e.g. git push token"
+          mono={false}
+          value={draft.hint}
+          onChange={event => change({ hint: event.target.value })}
+          onKeyDown={onEnter(submit)}
+        />
+        {isTaken && (
+          <p className={styles.warning}>
+            A secret named {draft.key} already exists here — saving replaces its value.
+          </p>
+        )}
+        {add.error && <ErrorLine message={add.error} />}
+        <div className={styles.footer}>
+          <Button tone="default" disabled={add.busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button tone="primary" disabled={!canAdd} ariaDisabled={add.busy} onClick={submit}>
+            {add.busy ? 'Saving…' : isTaken ? 'Replace' : 'Save'}
+          </Button>
+        </div>
+      </div>
+    </Modal>
+  );
+}

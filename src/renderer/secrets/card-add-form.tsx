@@ -1,0 +1,107 @@
+import { useEffect, useRef, useState } from 'react';
+import type { SecretInput, SecretScope } from '../../shared/box-services.ts';
+import { Button } from '../foundation/kit/buttons.tsx';
+import { classes } from '../foundation/kit/classes.ts';
+import { Field } from '../foundation/kit/form.tsx';
+import { ErrorLine } from '../foundation/kit/notes.tsx';
+import { Select } from '../foundation/kit/select.tsx';
+import { useAction } from '../foundation/use-action.ts';
+import { onEnter, VALUE_NOTE, ValueField } from './parts.tsx';
+import { isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
+import styles from './secrets.module.css';
+
+const SCOPES = [
+  { value: 'shared', label: 'shared' },
+  { value: 'project', label: 'this project' },
+  { value: 'session', label: 'this session' },
+] as const;
+
+interface CardAddFormProps {
+  sessionId: string;
+  /** The name that somebody has asked for. */
+  prefillKey: string | null;
+  scope: SecretScope;
+  onScope: (scope: SecretScope) => void;
+  /** Fails with the words to show. */
+  onSave: (input: SecretInput) => Promise<void>;
+  onClose: () => void;
+}
+
+/** A new secret from within a chat. For "this project" the box finds the project through the chat. */
+export function CardAddForm({ sessionId, prefillKey, scope, onScope, onSave, onClose }: CardAddFormProps) {
+  const [key, setKey] = useState(prefillKey ?? '');
+  const [value, setValue] = useState('');
+  const [hint, setHint] = useState('');
+  const keyField = useRef<HTMLInputElement>(null);
+  const valueField = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (prefillKey) setKey(prefillKey);
+    (prefillKey ? valueField : keyField).current?.focus();
+  }, [prefillKey]);
+
+  const save = useAction(null, () =>
+    onSave({
+      key,
+      value,
+      scope,
+      sessionID: scope === 'shared' ? null : sessionId,
+      hint: hint.trim() || undefined,
+    }),
+  );
+  const canSave = isValidSecretKey(key) && value !== '';
+  const submit = async () => {
+    if (canSave && (await save.run())) onClose();
+  };
+
+  return (
+    <div className={classes(styles.form, !!prefillKey && styles.prefilled)}>
+      <Field
+        ariaLabel="Secret name"
+        placeholder="KEY (e.g. GITHUB_PAT)"
+        inputRef={keyField}
+        invalid={isWrongKey(key)}
+        value={key}
+        onChange={event => setKey(event.target.value)}
+      />
+      <Select
+        label="Available to"
+        title="shared = every session · project = every chat in this workspace · session = only this chat"
+        options={SCOPES}
+        value={scope}
+        onChange={onScope}
+      />
+      <ValueField
+        ariaLabel="Value"
+        placeholder={`value ${VALUE_NOTE}`}
+        inputRef={valueField}
+        value={value}
+        onChange={event => setValue(event.target.value)}
+        onKeyDown={onEnter(submit)}
+      />
+      <Field
+        ariaLabel="Hint for the agent"
+        placeholder="hint for the agent (optional, e.g. 'git push token')"
+        mono={false}
+        value={hint}
+        onChange={event => setHint(event.target.value)}
+        onKeyDown={onEnter(submit)}
+      />
+      <div className={styles.footer}>
+        <Button tone="ghost" disabled={save.busy} onClick={onClose}>
+          Cancel
+        </Button>
+        <Button
+          tone="primary"
+          title="Store this secret on the server"
+          disabled={!canSave}
+          ariaDisabled={save.busy}
+          onClick={submit}
+        >
+          {save.busy ? 'saving…' : 'Save'}
+        </Button>
+      </div>
+      {isWrongKey(key) && <ErrorLine message={KEY_ERROR} />}
+      {save.error && <ErrorLine message={save.error} />}
+    </div>
+  );
+}

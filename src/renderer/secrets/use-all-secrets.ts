@@ -1,0 +1,86 @@
+/** Every secret on the box, what has become of the chats that own some, and the changes that the settings make. */
+import { useMemo, useState } from 'react';
+import type { SecretMeta, SecretPatch, SecretSessionInfo } from '../../shared/box-services.ts';
+import { boxApi } from '../foundation/api.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { useRead } from '../foundation/use-read.ts';
+import { wordsFor } from '../rules/failures.ts';
+import { countOf } from '../rules/format.ts';
+import { recordOf } from '../rules/values.ts';
+import { type ChatWindow, sessionsWithoutWindow } from './groups.ts';
+import { SAVE_FAILED, saveSecret, secretsIn } from './rules.ts';
+
+const POLL_MS = 10_000;
+const REQUEST_FAILED = 'request failed';
+
+const failWith = (fallback: string) => (error: unknown) =>
+  Promise.reject(new Error(wordsFor(error, fallback)));
+
+export function useAllSecrets() {
+  const projects = useStore(state => state.projects);
+  const [actionError, setActionError] = useState<string | null>(null);
+  const list = useRead(
+    'secrets',
+    () =>
+      boxApi()
+        .secretsList(undefined, true)
+        .then(secretsIn, failWith("Couldn't reach the server to load secrets.")),
+    { everyMs: POLL_MS, steady: true },
+  );
+
+  const windowless = useMemo(() => sessionsWithoutWindow(list.data ?? [], projects), [list.data, projects]);
+  const chats = useRead(
+    windowless.join() || null,
+    async () => {
+      const reply = await boxApi().secretsSessionInfo(windowless).catch(failWith(REQUEST_FAILED));
+      return new Map(Object.entries(recordOf(reply))) as Map<string, SecretSessionInfo | null>;
+    },
+    { everyMs: POLL_MS },
+  );
+
+  const changed = () => {
+    setActionError(null);
+    return list.reload();
+  };
+
+  async function update({ id }: SecretMeta, patch: SecretPatch): Promise<void> {
+    await saveSecret(boxApi().secretsUpdate(id, patch), patch.value, SAVE_FAILED);
+    await changed();
+  }
+
+  /** One after the other, whatever becomes of each. */
+  async function remove(secrets: SecretMeta[]): Promise<void> {
+    const failures: string[] = [];
+    for (const { id } of secrets)
+      await boxApi()
+        .secretsDelete(id)
+        .catch(error => failures.push(wordsFor(error, REQUEST_FAILED)));
+    await changed();
+    if (failures.length === 0) return;
+    setActionError(
+      `Couldn't delete ${failures.length} of ${countOf(secrets.length, 'secret')} (${failures.at(-1)}). They are still on the server.`,
+    );
+  }
+
+  async function openChat({ tmuxSession, windowIndex, label }: ChatWindow): Promise<boolean> {
+    try {
+      await useStore.getState().activateWindow(tmuxSession, windowIndex);
+      return true;
+    } catch (error) {
+      setActionError(`Couldn't open ${label}: ${wordsFor(error, REQUEST_FAILED)}`);
+      return false;
+    }
+  }
+
+  return {
+    projects,
+    list,
+    chats,
+    actionError,
+    dismissError: () => setActionError(null),
+    changed,
+    update,
+    remove,
+    openChat,
+  };
+}

@@ -1,0 +1,79 @@
+import jsQR from 'jsqr';
+import { expect, onTestFinished, test } from 'vitest';
+import { parsePairPayload } from '../../src/renderer/rules/pairing.ts';
+import { startBox } from '../box/box.ts';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { attach, createHome, startClient } from '../support/desktop.ts';
+import { fakeServer } from '../support/fake-ssh.ts';
+
+test('from a bare server to a paired desktop, and on to a phone', async () => {
+  const box = await startBox({ fixture: workday });
+  const home = createHome();
+  const server = fakeServer(home.folder);
+  server.write('passphrase', 'open sesame');
+  server.program('sudo', 'exit 1');
+  server.write('install.sh', 'echo "▸ Fetching manifest"; exit 1');
+  const { boxId } = box.pairing;
+  server.write(
+    '.brelo/pairing.json',
+    JSON.stringify({ pairing_code: box.pairingCode, box_id: boxId, serverUrl: box.url }),
+  );
+  Object.assign(home.env, { BRELO_SSH_BIN: server.ssh, BRELO_SSH_KEYSCAN_BIN: server.ssh });
+  const client = startClient(home, 'host/main.js');
+  onTestFinished(async () => {
+    client.kill();
+    await client.ended;
+    await box.stop();
+    home.remove();
+  });
+  const page = await attach(home);
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const answer = async (field: string, secret: string) => {
+    await page.getByPlaceholder(field).fill(secret);
+    await page.keyboard.press('Enter');
+  };
+
+  await page.getByText('2 hosts from ~/.ssh/config').waitFor();
+  await expectAccessible(page);
+  await press('Install & pair');
+  await press('Trust & continue');
+  // A question outlasts the page.
+  await page.getByText('Unlock your SSH key').waitFor();
+  await page.reload();
+  await answer('Passphrase', 'open sesame');
+  await page.getByText('Administrator password needed on this server').waitFor();
+  await expectAccessible(page);
+  await press('Cancel');
+  await page.getByText('Cancelled').waitFor();
+
+  for (const button of ['Install & pair', 'Try again']) {
+    await press(button);
+    await answer('Passphrase', 'open sesame');
+    await answer('Password for prod', 'hunter2');
+    if (button === 'Try again') break;
+    await page.getByText('Install failed at “Download release”').waitFor();
+    server.write('install.sh', 'cp ~/.brelo-sudo-pass ~/seen; seq 10000; echo "Tailscale detected"');
+  }
+  await page.getByText('Connected to prod').waitFor();
+  expect(server.read('seen')).toBe('hunter2\n');
+  await expect.poll(server.hasSudoFile, { timeout: 10_000 }).toBe(false);
+  await press('Next →');
+  await press('Connect');
+  await answer('paste your API key', 'sk-test');
+  await page.getByText('not connected').waitFor({ state: 'detached' });
+  await expectAccessible(page);
+  await press('Start using Brelo');
+
+  await page.getByRole('treeitem').first().waitFor();
+  await page.keyboard.press('Control+,');
+  await page.getByRole('tab', { name: 'Box' }).click();
+  const pixels = await page.getByAltText(/^Pairing QR/).evaluate(async (image: HTMLImageElement) => {
+    await image.decode();
+    const canvas = new OffscreenCanvas(200, 200).getContext('2d')!;
+    canvas.drawImage(image, 0, 0, 200, 200);
+    return canvas.getImageData(0, 0, 200, 200).data.join();
+  });
+  const link = jsQR(Uint8ClampedArray.from(pixels.split(','), Number), 200, 200)?.data;
+  expect(parsePairPayload(link)).toEqual({ boxId, code: box.pairing.code, serverUrl: box.url });
+});

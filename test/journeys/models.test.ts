@@ -1,0 +1,90 @@
+/** The settings' page of models: switching them, saying what one is, and what they have cost. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { hoursOfWork } from '../box/answers/spend.ts';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { startPaired } from '../support/paired.ts';
+
+let window: Awaited<ReturnType<typeof startPaired>>;
+
+beforeAll(async () => {
+  window = await startPaired(workday);
+  await window.page.keyboard.press('Control+,');
+});
+
+afterAll(() => window?.stop());
+
+const button = (name: string | RegExp) => window.page.getByRole('button', { name, exact: true });
+const shown = (text: string) => window.page.getByText(text).first().waitFor();
+
+async function openAnew() {
+  for (const name of ['Files', 'Models']) await window.page.getByRole('tab', { name }).click();
+}
+
+test('a model is switched off, made the default and renamed; a refused or lost write shows what the box holds', async () => {
+  const { page, box } = window;
+  await openAnew();
+  const main = (name: string) => page.getByLabel(`Main availability for ${name}`);
+  await main('Claude Opus 4.7').click();
+  await shown('Choose another default first.');
+  expect(await main('Claude Opus 4.7').isChecked()).toBe(true);
+
+  await page.getByLabel('Make GPT-5.4 the default').click();
+  await shown('New sessions start on GPT-5.4.');
+  const mend = box.intercept('models:set-main', (_, answer) => answer().then(() => null));
+  await main('Claude Opus 4.7').click();
+  await shown("Couldn't save — No connection to your box");
+  await expect.poll(() => main('Claude Opus 4.7').isChecked()).toBe(false);
+  mend();
+
+  await button('Edit GPT-5.4').click();
+  await page.locator('input:focus').fill('Everyday');
+  await page.getByLabel('Context size (tokens)').fill('lots');
+  await page.keyboard.press('Enter');
+  await shown('Enter a whole number of tokens.');
+  await page.getByLabel('Context size (tokens)').fill('');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: 'Edit GPT-5.4' }).waitFor({ state: 'detached' });
+  await button('Edit Everyday').waitFor();
+
+  await button(/Opus 4.7\s*auto/).click();
+  await page.getByLabel('Search summary models').fill('sonnet');
+  await page.getByRole('option', { name: /Sonnet/ }).waitFor();
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await shown('Summary model set to Claude Sonnet 4.6.');
+  await expectAccessible(page);
+});
+
+test('an unknown model is identified by keyboard, and keeps its form when the price is refused', async () => {
+  const { page, box } = window;
+  box.state.access.endpoints[0]!.enabledModels.push('mystery-9b');
+  await openAnew();
+  await page.getByLabel('Search the catalogue').fill('coder-32');
+  for (const key of ['ArrowDown', 'Enter', 'Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
+  await page.getByLabel('Custom input cost').fill('-1');
+  await button('Save').click();
+  await shown("A price can't be negative.");
+  await page.getByLabel('Custom input cost').fill('0.6');
+  await button('Save').click();
+  await shown('Auto can now use');
+  expect([...box.state.modelCards.declared.values()]).toMatchObject([
+    { form: { catalogId: 'lab/lab-coder-32b', price: 'custom', costIn: '0.6' } },
+  ]);
+});
+
+// An hour costs a dollar for four turns, and sends 0.1 to 0.5 million tokens in turn, with 90,000 trimmed.
+test.each([
+  [0, 'No turns yet.', null],
+  [1, 'anthropic/claude-opus-4-7 4 $0.25 52 $1.00', '95k 190k'],
+  [720, 'anthropic/claude-opus-4-7 1,920 $0.25 52 $480.00', '140.4M 280.8M'],
+])('the spend of %s hours', async (hours, topModel, axis) => {
+  const { page, box } = window;
+  box.state.work = hoursOfWork(hours, box.core.now());
+  await openAnew();
+  await button('30d').click();
+  const firstRow = page.getByRole('table').filter({ hasText: 'tok/s' }).getByRole('row').nth(1);
+  expect((await firstRow.innerText()).replace(/\s+/g, ' ')).toBe(topModel);
+  if (!axis) return shown('Nothing was sent in this window.');
+  const labels = page.getByRole('img', { name: 'Token consumption' }).locator('g text');
+  await expect.poll(async () => (await labels.allTextContents()).join(' ')).toBe(`0 ${axis}`);
+});

@@ -1,0 +1,109 @@
+/** A secret goes to the box, from the settings or from a chat, and never comes out on this side again. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { startPaired } from '../support/paired.ts';
+
+/** Every value in this journey holds it. */
+const MARK = 'pl41nt3xt';
+
+const filesWith = (folder: string, text: string): string[] =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+    .filter(path =>
+      (['utf8', 'utf16le'] as const).some(encoding => readFileSync(path).includes(text, 0, encoding)),
+    );
+
+test('secrets are added, renamed, replaced and deleted, and their values are afterwards nowhere', async () => {
+  const { box, home, page, close, stop } = await startPaired(workday);
+  const printed: string[] = [];
+  page.on('console', message => printed.push(message.text()));
+  const button = (name: string) =>
+    page.getByRole('button', { name, exact: true }).filter({ visible: true }).last();
+  const held = (key: string) =>
+    box.state.secrets
+      .filter(({ meta }) => meta.key === key)
+      .map(({ meta, value }) => `${meta.scope} ${value}`);
+
+  async function renameAndReplace(key: string) {
+    await button(`Edit ${key}`).click();
+    await page.keyboard.type(`${key}_2`);
+    await button('Replace value…').click();
+    await page.keyboard.type(`${MARK}-new\n`);
+    await button(`Edit ${key}_2`).waitFor();
+  }
+
+  try {
+    await page.getByRole('treeitem', { name: 'Rotate database keys' }).click();
+    await button('secrets').click();
+    await button('+ Add secret').click();
+    await page.keyboard.type('FROM_CHAT');
+    await page.getByLabel('Available to').selectOption('this project');
+    await page.getByLabel('Value', { exact: true }).fill(`${MARK}-chat`);
+    box.fail('secrets:set', `can't store ${MARK}-chat`, 1);
+    await button('Save').click();
+    await page.getByText("can't store ••••").waitFor();
+    await expectAccessible(page);
+    await button('Save').dblclick();
+    await renameAndReplace('FROM_CHAT');
+    expect(held('FROM_CHAT_2')).toEqual([`project ${MARK}-new`]);
+    await button('Delete FROM_CHAT_2').click();
+    await button('Delete').click();
+    await expect.poll(() => held('FROM_CHAT_2')).toEqual([]);
+
+    await button('Manage all in Settings ↗').click();
+    await page.getByText('chat closed').waitFor();
+    await page.getByText('no open window').waitFor();
+    await button('Close').and(page.locator('section *')).dispatchEvent('click');
+    await expectAccessible(page);
+    for (const [chip, scope] of [
+      ['Every session', 'shared'],
+      ['A project', 'project'],
+      ['One chat', 'session'],
+    ] as const) {
+      await button('+ Add secret').click();
+      await button(chip).click();
+      await page.getByLabel('Name', { exact: true }).fill('TOKEN');
+      await page.getByLabel('Value', { exact: true }).fill(`${MARK}-${scope}`);
+      await page.keyboard.press('Enter');
+      await renameAndReplace('TOKEN');
+      expect(held('TOKEN_2')).toEqual([`${scope} ${MARK}-new`]);
+      await button('Delete TOKEN_2').click();
+      await button('Delete').click();
+      await page.getByRole('dialog', { name: 'Delete TOKEN_2?' }).waitFor({ state: 'detached' });
+      expect(held('TOKEN_2')).toEqual([]);
+    }
+
+    // Escape closes the editor and no more, and a deletion that fails says what is left.
+    await button('Edit SMTP_PASSWORD').click();
+    await page.keyboard.press('Escape');
+    await page.locator('[aria-label="Edit SMTP_PASSWORD"]:focus').waitFor();
+    box.fail('secrets:delete', 'locked', 1);
+    await button('Delete all').click();
+    await page
+      .getByRole('dialog', { name: 'Delete 1 secret from a closed chat?' })
+      .getByText('Delete all')
+      .click();
+    await page.getByText("Couldn't delete 1 of 1 secret (locked). They are still on the server.").waitFor();
+    await button('Open chat ↗').click();
+    await page.getByRole('dialog', { name: 'Settings' }).waitFor({ state: 'detached' });
+
+    const inPage = await page.evaluate(() =>
+      JSON.stringify([
+        document.body.innerHTML,
+        [...document.querySelectorAll('input')].map(({ value }) => value),
+        { ...localStorage },
+      ]),
+    );
+    expect(inPage + printed.join()).not.toContain(MARK);
+    await close();
+    expect(filesWith(home.folder, MARK)).toEqual([]);
+    // The search does find what the page keeps.
+    expect(filesWith(home.folder, 'brelo_server')).not.toEqual([]);
+  } finally {
+    await stop();
+  }
+});
