@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
@@ -7,6 +8,9 @@ const FIRST_SCRIPTS = Object.entries({
   motion: /node_modules[\\/](framer-)?motion/,
   foundation: /src[\\/](shared|renderer[\\/](rules|foundation|box))[\\/]/,
 }).map(([name, test]) => ({ name, test, tags: ['$initial' as const] }));
+
+/** The voice call has a page of its own, in a build with the voice switch. */
+const PAGES = process.env.VITE_BRELO_VOICE === '1' ? ['index', 'call'] : ['index'];
 
 /** The page. The host and its scripts are built by scripts/build.mjs. */
 export default defineConfig({
@@ -20,6 +24,11 @@ export default defineConfig({
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
-    rolldownOptions: { output: { codeSplitting: { groups: FIRST_SCRIPTS } } },
+    rolldownOptions: {
+      input: Object.fromEntries(
+        PAGES.map(name => [name, join(import.meta.dirname, 'src/renderer', `${name}.html`)]),
+      ),
+      output: { codeSplitting: { groups: FIRST_SCRIPTS } },
+    },
   },
 });

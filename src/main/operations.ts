@@ -5,6 +5,7 @@ import { isAbsolute, join } from 'node:path';
 import type { DesktopShell, ShellWindow } from '../desktop/api.ts';
 import type { HostChannel, HostOperations } from '../shared/bridge.ts';
 import { openableUrlOrNull } from '../shared/links.ts';
+import { createCallWindowController } from './call-window.ts';
 import type { HostConfig } from './config.ts';
 import { downloadFileToDownloads } from './download.ts';
 import { expandTilde } from './expand-tilde.ts';
@@ -25,6 +26,11 @@ export function answerPage(shell: DesktopShell, answers: { [C in HostChannel]?: 
 
 export function registerHandlers(shell: DesktopShell, config: HostConfig): void {
   const { clipboard, paths, platform } = shell;
+  const callWindow = createCallWindowController(
+    shell,
+    () => config.current.callWindowBounds,
+    callWindowBounds => config.commit({ callWindowBounds }),
+  );
   answerPage(shell, {
     'config:get': () => config.current,
     'client:version': () => ({ version: shell.version }),
@@ -41,6 +47,14 @@ export function registerHandlers(shell: DesktopShell, config: HostConfig): void 
         throw new Error('The folder needs an absolute path.');
       config.commit({ downloadsDir });
     },
+
+    'call:window-show': callWindow.show,
+    'call:window-park': callWindow.park,
+    'call:window-hangup': callWindow.hangup,
+    'call:get-config': () => ({
+      serverUrl: config.current.serverUrl ?? '',
+      boxToken: config.current.boxToken ?? '',
+    }),
 
     'clipboard:write-text': (_from, text) => clipboard.writeText(text),
     'clipboard:read-text': () => clipboard.readText(),

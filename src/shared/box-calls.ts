@@ -23,8 +23,6 @@ import type {
   DelegateApproval,
   DelegateJob,
   DelegateJobForSession,
-  HandoffList,
-  HandoffRecord,
   PermissionRule,
   PluginRegistryRow,
   ProgressRecord,
@@ -77,6 +75,7 @@ import type {
   ReviewVerdict,
   ShipProposal,
 } from './forge.ts';
+import type { HandoffMode, HandoffRecord, HandoffSessionInfo } from './handoff.ts';
 import type {
   KnowledgeChangesPage,
   KnowledgePatch,
@@ -611,7 +610,7 @@ interface WorkCalls {
   'handoff:create': (input: { sessionId: string; trigger: string; action: 'suggest'; goal?: string }) => {
     handoff: HandoffRecord;
   };
-  'handoff:list': (input: { sessionId: string }) => HandoffList;
+  'handoff:list': (input: { sessionId: string }) => HandoffSessionInfo;
   'handoff:get': (input: { id: string }) => { handoff?: HandoffRecord };
   'handoff:start': (input: {
     id: string;
@@ -622,7 +621,7 @@ interface WorkCalls {
   'handoff:rewrite': (input: { id: string }) => { handoff: HandoffRecord };
   'handoff:draft-consumed': (input: { id: string; draftRevision: number }) => unknown;
   'handoff:dismiss': (input: { id: string }) => { handoff: HandoffRecord };
-  'handoff:set-mode': (input: { sessionId: string; mode: 'auto' | 'suggest' | 'off' }) => { mode: string };
+  'handoff:set-mode': (input: { sessionId: string; mode: HandoffMode }) => { mode?: string };
 }
 
 interface ServiceCalls {

@@ -306,37 +306,6 @@ export interface ProgressRecord {
   detail?: string;
 }
 
-export interface HandoffRecord {
-  id: string;
-  fromSessionId: string;
-  successorId: string | null;
-  state: string;
-  trigger: string;
-  how: 'clear' | 'new-session' | null;
-  disposition: 'send' | 'draft' | null;
-  text: string;
-  reason?: string;
-  canRewrite?: boolean;
-  createdAt?: number;
-  updatedAt?: number;
-  [other: string]: unknown;
-}
-
-export interface HandoffList {
-  records: HandoffRecord[];
-  links: { replaces?: string; replacedBy?: string; branchedFrom?: string } | null;
-  continuation: {
-    draft: string;
-    draftRevision: number;
-    draftConsumed: boolean;
-    preamble?: string;
-  } | null;
-  dismissed?: boolean;
-  mode?: 'auto' | 'suggest' | 'off';
-  modeIsDefault?: boolean;
-  chain?: { predecessors: { id: string; title: string }[] };
-}
-
 /** For one chat a session's secret beats its project's, which beats a shared one. */
 export type SecretScope = 'shared' | 'project' | 'session';
 

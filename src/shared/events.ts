@@ -1,4 +1,5 @@
 /** The frames of the box's event stream: the page reads them from a socket, the host as server-sent events. */
+
 import type {
   AgentFile,
   AppControl,
@@ -12,6 +13,7 @@ import type {
   UsageAlertFrame,
   UsageSnapshot,
 } from './box-services.ts';
+import type { HandoffEvent } from './handoff.ts';
 import type { ResyncMarker, RunningSet, SyncPayload, WindowStatusEntry } from './workspace.ts';
 
 /** A live frame of one chat session. After a reconnect one comes with `sub` "resync" and no session. */
@@ -49,7 +51,7 @@ export interface FramePayloads {
   'usage.alert': UsageAlertFrame;
   'progress.updated': ProgressRecord;
   appControl: AppControl;
-  handoff: Record<string, unknown>;
+  handoff: HandoffEvent;
   media: Record<string, unknown>;
   widget: Record<string, unknown>;
   stream: StreamEnvelope;

@@ -3,11 +3,24 @@ import { afterEach, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { diffFile } from '../box/forge-state.ts';
 import { startPaired } from '../support/paired.ts';
-import { judge, timeFrames } from './measure.ts';
+import { judge } from './measure.ts';
 
 let client: Awaited<ReturnType<typeof startPaired>>;
 
 afterEach(() => client.stop());
+
+/** Runs in the page: from the next key until the frame after it is painted. */
+const timeLetter = () => ({
+  took: new Promise<number>(resolve => {
+    const onKey = () => {
+      const pressed = performance.now();
+      const painted = new MessageChannel();
+      painted.port1.onmessage = () => resolve(performance.now() - pressed);
+      requestAnimationFrame(() => painted.port2.postMessage(null));
+    };
+    addEventListener('keydown', onKey, { once: true, capture: true });
+  }),
+});
 
 test('a review of 100,000 lines is readable at once, and takes letters within a frame', async () => {
   client = await startPaired(workday);
@@ -40,10 +53,13 @@ test('a review of 100,000 lines is readable at once, and takes letters within a 
     opening.push(await timing.evaluate(({ took }) => took));
   }
   await line.press('Enter');
-  const [frames] = await Promise.all([
-    page.evaluate(timeFrames, 60),
-    page.keyboard.type('a'.repeat(120), { delay: 10 }),
-  ]);
-  judge('a frame while typing into a comment', 1000 / 60, frames);
+  // At a quick typist's pace: letters that come faster than frames would measure their own queue.
+  const letters: number[] = [];
+  for (let round = 0; round < 60; round += 1) {
+    const timing = await page.evaluateHandle(timeLetter);
+    await page.keyboard.press('a', { delay: 80 });
+    letters.push(await timing.evaluate(({ took }) => took));
+  }
+  judge('a letter in a comment, from key to paint', 1000 / 60, letters);
   judge('a review of 200 × 500 lines readable', 500, opening);
 });

@@ -1,10 +1,13 @@
 /** The client's start beside that of an empty window of the same browser. */
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { Browser } from '../../src/desktop/chromium/browser.ts';
 import { findBrowser } from '../../src/desktop/chromium/find-browser.mjs';
-import { attach, createHome, startClient } from '../support/desktop.ts';
+import { workday } from '../box/fixtures.ts';
+import { attach, type createHome, dist, startClient } from '../support/desktop.ts';
+import { startPaired } from '../support/paired.ts';
 
 const ROUNDS = 7;
 /** The client has drawn itself by then, and looking earlier would slow it down. */
@@ -16,15 +19,25 @@ const firstPaint = (): number => {
   return performance.timeOrigin + (paint?.startTime ?? Number.NaN);
 };
 
-async function startOfClient(home: ReturnType<typeof createHome>): Promise<number> {
+/** When it first showed the text of a message. */
+const firstMessagePaint = () =>
+  new Promise<number>(resolve => {
+    new PerformanceObserver(list => {
+      const paints = list.getEntries() as (PerformanceEntry & { element: Element | null })[];
+      const paint = paints.find(({ element }) => element?.closest('[data-message-id]'));
+      resolve(performance.timeOrigin + (paint?.startTime ?? Number.NaN));
+    }).observe({ type: 'largest-contentful-paint', buffered: true });
+  });
+
+async function startOfClient(home: ReturnType<typeof createHome>): Promise<number[]> {
   const start = Date.now();
   const client = startClient(home, 'host/main.js');
   await sleep(DRAWN_MS);
   const page = await attach(home);
-  const painted = await page.evaluate(firstPaint);
+  const painted = [await page.evaluate(firstPaint), await page.evaluate(firstMessagePaint)];
   await page.close();
   await client.ended;
-  return painted - start;
+  return painted.map(at => at - start);
 }
 
 async function startOfEmptyWindow({ folder, env }: ReturnType<typeof createHome>): Promise<number> {
@@ -39,23 +52,37 @@ async function startOfEmptyWindow({ folder, env }: ReturnType<typeof createHome>
   return result.value - start;
 }
 
-test('the first drawn frame', async () => {
-  const home = createHome();
-  const times: [number, number][] = [];
-  // The first round makes both profiles and doesn't count.
+test('a paired start, to the sidebar and to a readable conversation', async () => {
+  const { home, page, close, stop } = await startPaired(workday);
+  await page.getByRole('treeitem', { name: 'Investigate 500s' }).click();
+  await page.getByText('Each request takes').waitFor();
+  await sleep(DRAWN_MS);
+  await close();
+  // It adds 60 ms to Node's own start, and no user has it.
+  delete home.env.NODE_EXTRA_CA_CERTS;
+  const rounds: number[][] = [];
   for (let round = 0; round <= ROUNDS; round += 1) {
-    times.push([await startOfClient(home), await startOfEmptyWindow(home)]);
+    rounds.push([await startOfEmptyWindow(home), ...(await startOfClient(home))]);
   }
-  home.remove();
-  const median = (which: 0 | 1) =>
-    times
-      .slice(1)
-      .map(pair => pair[which])
-      .sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-  const [client, empty] = [median(0), median(1)];
-  expect(client + empty).toBeGreaterThan(0);
-  const ratio = (client / empty).toFixed(2);
-  console.log(
-    `start: ${client.toFixed(0)} ms, an empty window ${empty.toFixed(0)} ms: ${ratio} times (aim: under 1.8)`,
-  );
+  await stop();
+  // The first round makes the empty window's profile and doesn't count.
+  const [empty, sidebar, conversation] = [0, 1, 2].map(
+    which =>
+      rounds
+        .slice(1)
+        .map(times => times[which]!)
+        .sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!,
+  ) as [number, number, number];
+  expect(empty + sidebar + conversation).toBeGreaterThan(0);
+  const against = (ms: number) => `${ms.toFixed(0)} ms, ${(ms / empty).toFixed(2)} times`;
+  console.log(`an empty window: ${empty.toFixed(0)} ms`);
+  console.log(`start to the sidebar: ${against(sidebar)} (aim: 1.9)`);
+  console.log(`start to a readable conversation: ${against(conversation)} (aim: 2.5)`);
+});
+
+test('the first script', () => {
+  const scripts = readFileSync(join(dist, 'page/index.html'), 'utf8').match(/assets\/[^"]+\.js/g) ?? [];
+  const kB = scripts.reduce((sum, path) => sum + statSync(join(dist, 'page', path)).size, 0) / 1000;
+  console.log(`first script: ${kB.toFixed(0)} kB in ${scripts.length} files (aim: 507)`);
+  expect(kB).toBeGreaterThan(0);
 });

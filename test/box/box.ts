@@ -12,12 +12,14 @@ import { Agents } from './agents/agents.ts';
 import { accounts } from './answers/accounts.ts';
 import { artifacts } from './answers/artifacts.ts';
 import { automation } from './answers/automation.ts';
+import { VoiceCalls } from './answers/call.ts';
 import { chat } from './answers/chat.ts';
 import { cto } from './answers/cto.ts';
 import { endpoints } from './answers/endpoints.ts';
 import { files } from './answers/files.ts';
 import { forge } from './answers/forge.ts';
 import { github } from './answers/github.ts';
+import { Handoffs } from './answers/handoffs.ts';
 import { HostDesk } from './answers/host.ts';
 import { jobs } from './answers/jobs.ts';
 import { knowledge } from './answers/knowledge.ts';
@@ -68,6 +70,8 @@ const NEWER_CHANNELS = new Set([
   'model-prefs:set',
   'model-prefs:seed',
   'handoff:list',
+  'handoff:create',
+  'handoff:set-mode',
   'serve-page:list',
   'outbox:list',
   'sessions:close-preview',
@@ -124,6 +128,8 @@ export class TestBox extends Controls {
   readonly terminals: Terminals;
   readonly signIns: SignIns;
   readonly limits: Limits;
+  readonly handoffs: Handoffs;
+  readonly voiceCalls: VoiceCalls;
   private readonly line: Line;
   private readonly family: Required<Family>;
 
@@ -138,6 +144,8 @@ export class TestBox extends Controls {
     this.terminals = new Terminals(this.core);
     this.signIns = new SignIns(this.core, this.terminals);
     this.limits = new Limits(this.agents);
+    this.handoffs = new Handoffs(this.agents);
+    this.voiceCalls = new VoiceCalls(this.core);
     const families: Family[] = [
       this.pairing.family(),
       this.upkeep.family(),
@@ -152,6 +160,7 @@ export class TestBox extends Controls {
       endpoints(this.core),
       this.signIns.family(),
       this.limits.family(),
+      this.handoffs.family(),
       automation(this.core),
       secrets(this.core),
       modelCards(this.core),
@@ -181,6 +190,7 @@ export class TestBox extends Controls {
         return token !== null && this.pairing.tokens.has(token) ? 200 : 401;
       },
       greeting: () => this.runningSet(),
+      call: socket => this.voiceCalls.take(socket),
     });
     this.core.deliver = frame => this.line.send(frame);
     this.core.address = () => this.url;

@@ -83,7 +83,6 @@ export function workday(agents: Agents) {
 
   state.config = {
     chatAutoAllow: false,
-    autoRenameSessions: true,
     cacheTtl: '1h',
     pinnedWindows: ['lumerant/0', 'marketing/0'],
     cto: { enabled: true },

@@ -34,6 +34,8 @@ export interface LineOptions {
   admit(token: string | null): 200 | number;
   /** What a new listener hears first. */
   greeting(): BusEnvelope;
+  /** Takes the socket of a voice call. */
+  call(socket: WebSocket): void;
 }
 
 interface Listener {
@@ -88,12 +90,14 @@ export class Line {
     server.on('upgrade', (request, connection: Socket, head) => {
       const url = new URL(request.url ?? '/', 'http://box');
       const token = url.searchParams.get('token') ?? bearer(request.headers) ?? null;
-      const status = url.pathname === '/events' ? this.options.admit(token) : 404;
+      const status = ['/events', '/call'].includes(url.pathname) ? this.options.admit(token) : 404;
       if (status !== 200) {
         connection.end(`HTTP/1.1 ${status} Refused\r\ncontent-length: 0\r\nconnection: close\r\n\r\n`);
         return;
       }
-      this.sockets.handleUpgrade(request, connection, head, socket => this.addSocket(socket, token));
+      this.sockets.handleUpgrade(request, connection, head, socket =>
+        url.pathname === '/call' ? this.options.call(socket) : this.addSocket(socket, token),
+      );
     });
     await new Promise<void>((resolve, reject) => {
       server.on('error', reject);

@@ -51,6 +51,8 @@ export type Step =
   | { subagent: string; agent?: string; prompt?: string; steps: Step[] }
   | JobScript
   | { show: Shown }
+  /** Asks for a handoff with this goal. */
+  | { handoff: string }
   /** Without `html` it fails. */
   | { widget: string; html?: string; aspectRatio?: number }
   | { progress: Omit<ProgressRecord, 'sessionID'> | null }

@@ -105,6 +105,13 @@ if (process.stdin.isTTY) {
   });
 }
 
+// With a key the composers offer their microphone.
+box.state.config.groqApiKey ??= 'simulated';
+
+// Not in the fixtures, since tests find their sessions by name.
+box.state.config.autoRenameSessions = true;
+box.core.configChanged();
+
 // The working day goes on: what the fixture holds still is let go, and somebody keeps asking for more.
 setTimeout(() => {
   box.release('backfill');

@@ -7,7 +7,6 @@ import type {
   CtoState,
   DelegateApproval,
   DelegateJob,
-  HandoffRecord,
   ProgressRecord,
   ProviderView,
   SecretMeta,
@@ -27,6 +26,7 @@ import type {
   SlashCommand,
 } from '../../src/shared/chat.ts';
 import type { AppConfig, ModelRef } from '../../src/shared/config.ts';
+import type { HandoffRecord } from '../../src/shared/handoff.ts';
 import type { Declaration } from '../../src/shared/models.ts';
 import type { ScheduledJob } from '../../src/shared/routines.ts';
 import type { Message, RunView } from '../../src/shared/transcript.ts';

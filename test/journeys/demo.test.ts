@@ -43,10 +43,10 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
     await page.getByRole('treeitem', { name: 'Build pipeline' }).click();
     await page.locator('.xterm').waitFor();
   },
-  empty: () => page.getByRole('textbox').first().waitFor(),
+  empty: () => shown("What's up next?"),
   'version-skew': async () => {
     await press('Dismiss');
-    await shown(/must be updated|update/i);
+    await shown('must be updated');
   },
   reconnecting: () => shown('Reconnecting… attempt 2'),
   incompatible: () => shown('This server (v1.0.0) is not supported'),
@@ -75,7 +75,7 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
   },
   'routines-chat': () => page.locator('[data-message-id]').first().waitFor(),
   explorer: async () => {
-    await page.getByText('src/server/peek.mjs:28-30').click();
+    await page.locator('a, button', { hasText: 'src/server/peek.mjs:28-30' }).click();
     await shown('resolveInHome');
   },
   background: () => shown('Drop the legacy column'),

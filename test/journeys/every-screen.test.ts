@@ -49,10 +49,55 @@ const SCREENS: [name: string, ...steps: (() => Promise<unknown>)[]][] = [
     () => page.locator('[aria-haspopup=listbox]:visible').last().click(),
     () => shown('Let the model decide'),
   ],
+  ['the code for a phone', openBoxSettings, () => page.getByAltText(/^Pairing QR/).waitFor()],
+  ["the setup's providers", openBoxSettings, () => press('Run setup again'), () => shown('not connected')],
+  ['a handoff', handOff, () => press('Edit first'), () => shown('Edit in:')],
+  [
+    'a previous session',
+    handOff,
+    () => press('Clear & start'),
+    () => shown('I have read the handoff'),
+    () => press('Session actions'),
+    () => shown('Previous sessions'),
+    () => page.getByRole('menuitem').nth(-2).click(),
+    () => shown('Viewing a previous session'),
+  ],
+  [
+    'a pull request and its review',
+    () => open('Rotate database keys'),
+    () => press(/^Pull request #482/),
+    () => press('Review changes'),
+    () => shown('Does the mailer follow'),
+  ],
+  ['the artifacts', () => open('Deploy billing service'), openArtifacts, () => shown('migration-notes.md')],
+  ['the inbox', () => press('Search sessions'), () => press(/^Inbox/), () => shown('Open review')],
+  [
+    'repositories to clone',
+    () => press('New workspace'),
+    () => press('Clone from'),
+    () => shown('storefront'),
+  ],
   ['the session palette', () => press('Search sessions'), () => shown('navigate')],
   ['a new session', () => press('New session'), () => shown('worktree')],
   ['a new workspace', () => press('New workspace'), () => shown(/Found \d+ repositor/)],
 ];
+
+async function openBoxSettings() {
+  await page.keyboard.press('Control+,');
+  await page.getByRole('tab', { name: 'Box' }).click();
+}
+
+async function handOff() {
+  await open('Price table');
+  await promptField(page).fill('/handoff go on');
+  await promptField(page).press('Enter');
+  await shown('Look at git status first');
+}
+
+async function openArtifacts() {
+  await press('Show artifacts');
+  await page.getByRole('tab', { name: /^Files/ }).click();
+}
 
 let turns = 0;
 
@@ -80,6 +125,7 @@ afterAll(() => client?.stop());
 /** A new run of the box, so that it tells everything again and not only what the page hasn't saved. */
 async function startAnew() {
   box.restart();
+  await page.evaluate(() => localStorage.removeItem('brelo:artifacts:open'));
   await page.reload();
   await page.getByRole('main').waitFor();
 }

@@ -86,6 +86,10 @@ test('an artifact is found, previewed, attached and saved, and the list follows 
   await button(/^Pull request #482/).click();
   await button('Review changes').click();
   await text('services/billing/cutoff.ts').waitFor();
+  const infra = box.state.worktrees.find(({ path }) => path.endsWith('/infra'))!;
+  infra.branch = 'feat/other';
+  await text('This branch has no pull request.').waitFor();
+  infra.branch = 'feat/billing';
   await page.getByRole('tab', { name: 'Links' }).click();
   await text('No links yet').waitFor();
   box.script([{ say: 'See https://example.com/keys now.\n' }]);
@@ -124,4 +128,28 @@ test('GitHub is connected, and three repositories are cloned though one breaks o
   expect(box.state.projects.slice(-3).map(({ defaultCwd }) => defaultCwd)).toEqual(
     ['ledger', 'mailer', 'storefront'].map(name => `${HOME}/projects/${name}`),
   );
+});
+
+test('a repository with three worktrees gets a session in each, once', async () => {
+  const { box, page } = client;
+  const repository = `${HOME}/projects/marketing`;
+  const others = ['fix', 'docs'].map(branch => ({ path: `${repository}-${branch}`, branch, repository }));
+  box.state.worktrees = [
+    ...box.state.worktrees.filter(each => each.repository !== repository || each.path === repository),
+    ...others,
+  ];
+  const before = box.state.projects.length;
+  await visit('Price table');
+  await page.keyboard.press('Control+t');
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Look around');
+  await page.getByRole('main').getByRole('button', { name: 'marketing', exact: true }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Select/ })
+    .click();
+  await button('One per worktree').dblclick();
+  await box.waitForCall('opencode:prompt', input => JSON.stringify(input).includes('Look around'));
+  expect(box.state.projects.slice(before).map(({ windows }) => windows.map(({ name }) => name))).toEqual([
+    ['marketing', 'marketing-fix', 'marketing-docs'],
+  ]);
 });

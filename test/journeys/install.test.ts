@@ -6,6 +6,7 @@ import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { attach, createHome, startClient } from '../support/desktop.ts';
 import { fakeServer } from '../support/fake-ssh.ts';
+import { promptField } from '../support/paired.ts';
 
 test('from a bare server to a paired desktop, and on to a phone', async () => {
   const box = await startBox({ fixture: workday });
@@ -36,7 +37,8 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
 
   await page.getByText('2 hosts from ~/.ssh/config').waitFor();
   await expectAccessible(page);
-  await press('Install & pair');
+  // The second press lands where "Cancel" has come to stand.
+  await page.getByRole('button', { name: 'Install & pair' }).dblclick();
   await press('Trust & continue');
   // A question outlasts the page.
   await page.getByText('Unlock your SSH key').waitFor();
@@ -65,7 +67,12 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
   await expectAccessible(page);
   await press('Start using Brelo');
 
-  await page.getByRole('treeitem').first().waitFor();
+  await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
+  box.script([{ say: 'The new box answers.' }]);
+  await promptField(page).fill('Are you there?');
+  await promptField(page).press('Enter');
+  await page.getByText('The new box answers.').waitFor();
+
   await page.keyboard.press('Control+,');
   await page.getByRole('tab', { name: 'Box' }).click();
   const pixels = await page.getByAltText(/^Pairing QR/).evaluate(async (image: HTMLImageElement) => {

@@ -186,10 +186,38 @@ test('under a waiting request, what the user sends is seen and allows nothing; a
   await hasEdgesOfField('Day');
   await page.keyboard.press('Control+k');
   await page.getByRole('dialog').getByRole('textbox').or(page.getByRole('combobox')).fill('Billing');
-  await page.keyboard.press('Enter');
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await shown('Allow once').waitFor();
   await expect.poll(() => field().evaluate(input => input === document.activeElement), PATIENCE).toBe(true);
   await page.keyboard.press('Escape');
   await box.waitForCall('opencode:abort');
   expect(box.calls.filter(({ channel }) => channel === 'opencode:permission-reply')).toEqual([]);
+});
+
+test('a key that follows a switch within the same frame never reaches the chat that was left', async () => {
+  const { box, page } = await start();
+  for (const name of ['Billing', 'Newsletter']) {
+    await open(name);
+    box.script([{ say: `${name} is under way.` }, { hold: name }]);
+    await field().fill('Go');
+    await field().press('Enter');
+    await shown(`${name} is under way.`).waitFor();
+  }
+  const pressAtOnce = async (presses: KeyboardEventInit[]) => {
+    for (const press of presses) {
+      const event = new KeyboardEvent('keydown', { ...press, bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(event);
+      await Promise.resolve();
+    }
+  };
+  const escapeAfterSwitchTo = async (key: string) => {
+    await field().focus();
+    await page.evaluate(pressAtOnce, [{ key, ctrlKey: true }, { key: 'Escape' }]);
+  };
+  // The third has never been opened, and has no field yet.
+  await escapeAfterSwitchTo('3');
+  await open('Newsletter');
+  await escapeAfterSwitchTo('1');
+  const { args } = await box.waitForCall('opencode:abort');
+  expect(args).toEqual([box.state.projects[0]!.windows[0]!.opencodeSessionId]);
 });

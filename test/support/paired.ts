@@ -10,12 +10,13 @@ export const promptField = (page: Page) =>
   page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
 
 /** The real client, paired with a box of its own and showing its sidebar. At a pace of 1 scripts take their time. */
-export async function startPaired(fixture: Fixture, pace = 0) {
+export async function startPaired(fixture: Fixture, pace = 0, { flags = '', program = 'host/main.js' } = {}) {
   const box = await startBox({ fixture, pace });
   const home = createHome();
+  if (flags) home.env.BRELO_BROWSER_FLAGS += ` ${flags}`;
   let client: Client;
   const open = (): Promise<Page> => {
-    client = startClient(home, 'host/main.js');
+    client = startClient(home, program);
     return attach(home);
   };
   const close = () => {

@@ -12,7 +12,8 @@ export interface AskpassSession {
   cleanup(): void;
 }
 
-const READ_CHANNEL = "require('net').connect(process.env.BRELO_ASKPASS_FILE).pipe(process.stdout)";
+const READ_CHANNEL =
+  "const line = require('net').connect(process.env.BRELO_ASKPASS_FILE); line.write('?'); line.pipe(process.stdout)";
 
 const SCRIPT = [
   '#!/bin/sh',
@@ -33,7 +34,10 @@ export async function createAskpassSession(passphrase: string, platform: string)
   const folder = mkdtempSync(join(tmpdir(), 'brelo-askpass-'));
   const script = join(folder, isWindows ? 'askpass.cmd' : 'askpass.sh');
   const channel = isWindows ? `\\\\.\\pipe\\brelo-askpass-${randomUUID()}` : join(folder, 'passphrase');
-  const server = createServer(socket => socket.on('error', () => {}).end(passphrase));
+  // Only who asks is answered: every user of a Windows machine may read a named pipe, but not write to it.
+  const server = createServer(socket =>
+    socket.on('error', () => {}).once('data', () => socket.end(passphrase)),
+  );
   const cleanup = () => {
     server.close();
     server.removeAllListeners('connection');

@@ -22,8 +22,28 @@ function newHome() {
   return home;
 }
 
+const SCRIPT_URL = 'https://get.test/install.sh';
+
+function installerAt(
+  home: string,
+  ssh: string,
+  keyscan: string,
+  url: string,
+  send: InstallerContext['send'],
+) {
+  const machine = { ssh, keyscan, sshFolder: join(home, '.ssh'), platform: 'linux' };
+  const source: InstallerContext['source'] = {
+    id: 'dev',
+    installShUrl: url,
+    releaseHost: 'https://get.test',
+  };
+  const installer = new Installer({ machine, source, send, persist: () => {} });
+  onTestFinished(() => installer.stop());
+  return installer;
+}
+
 /** A user who answers every question. `install` tells the story: questions, stages and the end. */
-function user(home: string, ssh: string, keyscan = ssh, installShUrl = 'https://get.test/install.sh') {
+function user(home: string, ssh: string, keyscan = ssh, installShUrl = SCRIPT_URL) {
   let story: string[] = [];
   let end = () => {};
   const send = (event: InstallerEvent) => {
@@ -45,10 +65,7 @@ function user(home: string, ssh: string, keyscan = ssh, installShUrl = 'https://
     );
     end();
   };
-  const machine = { ssh, keyscan, sshFolder: join(home, '.ssh'), platform: 'linux' };
-  const source: InstallerContext['source'] = { id: 'dev', installShUrl, releaseHost: 'https://get.test' };
-  const installer = new Installer({ machine, source, send, persist: () => {} });
-  onTestFinished(() => installer.stop());
+  const installer = installerAt(home, ssh, keyscan, installShUrl, send);
   const install = (target: SshTarget = 'prod') =>
     new Promise<string>((resolve, reject) => {
       story = [];
@@ -89,9 +106,12 @@ test.each<[string, (server: Server) => void, RegExp]>([
   expect(await user(home, server.ssh).install()).toMatch(story);
 });
 
-test.each(['-oProxyCommand=reboot', 'a$(reboot)', 'me@-x', 'a\nb'])('%j never reaches ssh', async host => {
-  expect(await user(newHome(), 'no-ssh').install({ kind: 'custom', host })).toMatch(/^This isn't a host/);
-});
+test.each(['-oProxyCommand=reboot', 'a$(reboot)', 'me@-x', 'a -e sh', 'a\nb'])(
+  '%j never reaches ssh',
+  async host => {
+    expect(await user(newHome(), 'no-ssh').install({ kind: 'custom', host })).toMatch(/^This isn't a host/);
+  },
+);
 
 test('the secrets do their work, show nowhere, and are gone after a quit in mid-install', async () => {
   const home = newHome();
@@ -119,6 +139,41 @@ test('the secrets do their work, show nowhere, and are gone after a quit in mid-
   expect(readFileSync(join(home, '.ssh/known_hosts'), 'latin1')).toBe(
     `${foreign.toString('latin1')}\n[box.test]:2222 ssh-ed25519 RUQyNTUxOQ==\n`,
   );
+});
+
+test.each([
+  ['fingerprint', 1],
+  ['secret', 2],
+])('a cancel just after the answer to the %s question ends the install', async (last, asked) => {
+  const home = newHome();
+  const server = fakeServer(home);
+  askForSudo(server);
+  const questions: string[] = [];
+  const installer = installerAt(home, server.ssh, server.ssh, SCRIPT_URL, ({ kind, handleId }) => {
+    if (kind !== 'fingerprint' && kind !== 'secret') return;
+    questions.push(kind);
+    installer.answer(handleId, kind, kind === 'fingerprint' || 'word');
+    if (kind === last) installer.cancel(handleId);
+  });
+  await installer.start('prod');
+  expect(installer.state().active).toBe(false);
+  expect(questions).toHaveLength(asked);
+  await expect.poll(server.hasSudoFile, PATIENT).toBe(false);
+});
+
+test('a question that nobody answers is declined after five minutes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const home = newHome();
+  const { ssh } = fakeServer(home);
+  const kinds: string[] = [];
+  const installer = installerAt(home, ssh, ssh, SCRIPT_URL, ({ kind }) => {
+    kinds.push(kind);
+    vi.advanceTimersByTime(300_000);
+  });
+  await installer.start('prod');
+  expect(kinds).toEqual(['fingerprint', 'preflight-failed']);
+  expect(installer.state().waitingForTrust).toBe(false);
 });
 
 const SSHD = '/usr/sbin/sshd';
@@ -160,6 +215,7 @@ test('against a real OpenSSH server', async ({ skip }) => {
     'StrictModes no',
     'PidFile none',
     'MaxStartups 50',
+    'LogLevel DEBUG1',
     `SetEnv HOME=${home}`,
   ];
   writeFileSync(at('sshd_config'), settings.join('\n'));
@@ -189,6 +245,13 @@ test('against a real OpenSSH server', async ({ skip }) => {
   expect(await install()).toMatch(/exit 18$/);
   expect(installer.state().logTail).not.toContain('▸ Extracting to dev');
 
-  writeFileSync(at('.ssh/known_hosts'), `[127.0.0.1]:${port} ${readFileSync(at('id.pub'), 'utf8')}`);
+  // The server takes passwords too, and must never be offered the passphrase as one.
+  const publicKey = readFileSync(at('id.pub'), 'utf8');
+  writeFileSync(at('id.pub'), '');
+  expect(await install()).toBe('passphrase, SSH key authentication was rejected.');
+  expect(log).toContain('method publickey');
+  expect(log).not.toMatch(/method (password|keyboard-interactive)/);
+
+  writeFileSync(at('.ssh/known_hosts'), `[127.0.0.1]:${port} ${publicKey}`);
   expect(await install()).toMatch(/^This host's key has changed/);
 });

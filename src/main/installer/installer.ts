@@ -41,6 +41,8 @@ export class Installer {
   private starts = 0;
   private inProgress = false;
   private stopped = false;
+  /** A cancel can come between two questions, when there is nothing to end yet. */
+  private readonly cancelled = new Set<string>();
   private stage: InstallStage = 'preflight';
   private logTail: string[] = [];
   private preflight: PreflightResult | null = null;
@@ -90,7 +92,8 @@ export class Installer {
     try {
       const failures = await this.prepare(handleId, access);
       if (failures.length > 0) this.context.send({ kind: 'preflight-failed', handleId, failures });
-      else if (!this.stopped) this.install(handleId, access);
+      else if (this.isWanted(handleId)) this.install(handleId, access);
+      else this.context.send({ kind: 'done', handleId, code: null, signal: null, ok: false });
     } finally {
       if (!this.run) {
         this.inProgress = false;
@@ -106,6 +109,7 @@ export class Installer {
   }
 
   cancel(handleId: string): void {
+    this.cancelled.add(handleId);
     if (this.pause?.question.handleId === handleId) this.pause.end(null);
     else if (this.run?.handleId === handleId) this.run.kill();
   }
@@ -126,6 +130,10 @@ export class Installer {
     this.run?.kill();
     await Promise.race([this.access?.release(), sleep(QUIT_WAIT_MS, undefined, { ref: false })]);
     this.access?.forgetPassphrase();
+  }
+
+  private isWanted(handleId: string): boolean {
+    return !this.stopped && !this.cancelled.has(handleId);
   }
 
   /** The checks and their questions. Answers what stands in the install's way. */
@@ -166,7 +174,7 @@ export class Installer {
 
   private ask(question: Question): Promise<Answer> {
     return new Promise(resolve => {
-      if (this.stopped) return resolve(null);
+      if (!this.isWanted(question.handleId)) return resolve(null);
       const end = (answer: Answer) => {
         clearTimeout(timer);
         this.pause = undefined;

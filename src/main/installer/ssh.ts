@@ -39,7 +39,7 @@ const DRAIN_MS = 1000;
 
 /** ssh puts host and user into the user's ProxyCommand, which a shell reads. */
 export const isUnsafeTarget = (target: SshTarget): boolean =>
-  /(^|@)-|[\p{Cc}`$;&|<>(){}'"]/u.test(sshTargetDestination(target));
+  /(^|[@\s])-|[\p{Cc}`$;&|<>(){}'"]/u.test(sshTargetDestination(target));
 
 export function buildArgs({ target, env }: Remote, command: string, forceTty = false): string[] {
   // Where ssh may ask, it would also send the key's passphrase to the server as the account's password.

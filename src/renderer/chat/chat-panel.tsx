@@ -22,6 +22,7 @@ import { CatchUpPill } from '../stream/catch-up-pill.tsx';
 import { useSseBus } from '../stream/session-stream.ts';
 import { useTranscriptState } from '../stream/transcript.ts';
 import { useLive } from '../stream/use-live.ts';
+import { AutoRename } from './auto-rename.ts';
 import { ChatCards } from './cards/chat-cards.tsx';
 import { ReadOnlyJobBar } from './cards/job-bar.tsx';
 import { PendingCard, usePendingItems } from './cards/pending-card.tsx';
@@ -31,6 +32,9 @@ import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
 import { useBranch, useContextFigures, useOptimizerSaving, useProgress, useWatchedJob } from './feeds.ts';
 import { useForge } from './forge/use-forge.tsx';
 import { ChatGuests } from './guests.tsx';
+import { CarriedContextBlock, PreviousSessionBar, UnshownSession } from './handoff/late-views.ts';
+import { HandoffModeToggle } from './handoff/mode-toggle.tsx';
+import { useHandoffPanel } from './handoff/use-handoff-panel.ts';
 import { useMessagesMirror } from './messages-mirror.ts';
 import {
   useActivation,
@@ -41,6 +45,7 @@ import {
 } from './panel-effects.ts';
 import { useSessionResources } from './resources/use-session-resources.ts';
 import { Sender } from './send/send.ts';
+import { useChatVoice, VoicePlaybackProvider } from './voice-notes.tsx';
 
 export interface ChatPanelProps {
   sessionId: string;
@@ -57,14 +62,29 @@ export interface ChatPanelProps {
   onToggleArtifacts?: () => void;
   /** The session is a routine's run, and no window's. */
   routineRun?: RoutineRunFrame;
+  /** The session came before the window's own, in whose place it is read. */
+  readOnlyView?: { label: string; onBack: () => void };
   autoSubmit?: AutoSubmitPrompt;
   seedPrompt?: { sid: string; text: string };
   registerModelControl: (sessionId: string, apply: (model: ModelRef) => void) => void;
   unregisterModelControl: (sessionId: string) => void;
 }
 
+const nothing = () => {};
+
+/** For a session that no window shows. */
+export const WITHOUT_WINDOW = {
+  tmuxSession: null,
+  windowIndex: null,
+  mode: 'chat',
+  onModeChange: nothing,
+  availableLaunchers: [],
+  registerModelControl: nothing,
+  unregisterModelControl: nothing,
+} satisfies Partial<ChatPanelProps>;
+
 export function ChatPanel(props: ChatPanelProps) {
-  const { sessionId, isActive, cwd, tmuxSession, windowIndex, routineRun } = props;
+  const { sessionId, isActive, cwd, tmuxSession, windowIndex, routineRun, readOnlyView } = props;
   const transcript = useTranscriptState({ sessionId, isActive });
   const composer = useComposerController({
     transcript,
@@ -78,12 +98,14 @@ export function ChatPanel(props: ChatPanelProps) {
   const parts = useMemo(() => ({ transcript, stream, composer }), [transcript, stream, composer]);
   const sender = useMemo(() => new Sender(parts), [parts]);
   useEffect(() => sender.start(), [sender]);
+  useEffect(() => new AutoRename(parts).start(), [parts]);
 
   const draft = useMemo(
     () => ({ sendRef: { current: sender.submit }, hasDraftRef: { current: sender.hasDraft } }),
     [sender],
   );
   const catchUp = useCatchUp({ isActive, transcript, stream, ...draft });
+  const voice = useChatVoice(parts, catchUp.submit);
   const running = useLive(stream.store, fields => fields.running);
   const pending = usePendingItems(parts, sender);
   const progress = useProgress(sessionId);
@@ -99,9 +121,9 @@ export function ChatPanel(props: ChatPanelProps) {
   const isSeen = useDeferredValue(isActive) && isActive;
   const branch = useBranch(stream, cwd, isSeen);
   const forge = useForge(parts, sender, cwd, isSeen);
-  useMessagesMirror(transcript);
+  useMessagesMirror(transcript, !readOnlyView);
   const figures = useContextFigures(stream, useActiveModel(composer.model));
-  const resources = useSessionResources(sessionId, isSeen && !routineRun);
+  const resources = useSessionResources(sessionId, isSeen && !routineRun && !readOnlyView);
   const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
 
   const [showThinking, setThinking] = useState(false);
@@ -120,7 +142,9 @@ export function ChatPanel(props: ChatPanelProps) {
   const hasExplorer = tmuxSession !== null && windowIndex !== null && cwd !== '';
   const owner = useMemo(() => (hasExplorer ? { sessionId, cwd } : null), [hasExplorer, sessionId, cwd]);
 
-  const viewOnly = job.view !== null;
+  const viewOnly = job.view !== null || !!readOnlyView;
+  const handoff = useHandoffPanel({ parts, cwd, running, enabled: !readOnlyView, interactive: !job.view });
+  const modeToggle = useMemo(() => <HandoffModeToggle sessionId={sessionId} />, [sessionId]);
   const pendingIds = useMemo(() => new Set(pending.map(({ id }) => id)), [pending]);
   const pendingCard = useMemo(
     () =>
@@ -128,8 +152,27 @@ export function ChatPanel(props: ChatPanelProps) {
     [pending, running, sender],
   );
 
-  if (loadError) return <LoadFailure error={loadError} onRetry={() => void transcript.load()} />;
-  if (!isLoaded) return <Connecting />;
+  if (handoff.previousView) {
+    const { id, label, deleted } = handoff.previousView;
+    const view = { label, onBack: handoff.closePrevious };
+    if (deleted) return <UnshownSession {...view} isActive={isActive} deleted />;
+    const place = { cwd, isActive, projectName: props.projectName, winName: label };
+    return <ChatPanel key={id} {...WITHOUT_WINDOW} {...place} sessionId={id} readOnlyView={view} />;
+  }
+  if (loadError || !isLoaded) {
+    const wait = loadError ? (
+      <LoadFailure error={loadError} onRetry={() => void transcript.load()} />
+    ) : (
+      <Connecting />
+    );
+    return readOnlyView ? (
+      <UnshownSession {...readOnlyView} isActive={isActive}>
+        {wait}
+      </UnshownSession>
+    ) : (
+      wait
+    );
+  }
   return (
     <DropZone onFiles={composer.addDroppedFiles}>
       <DirtyWorktreeDialog
@@ -150,6 +193,11 @@ export function ChatPanel(props: ChatPanelProps) {
           mode={props.mode}
           onModeChange={props.onModeChange}
           availableLaunchers={props.availableLaunchers}
+          handoff={{
+            previous: handoff.previous,
+            onOpenPrevious: handoff.openPrevious,
+            onHandOff: () => actions.handOff('button'),
+          }}
           onFork={() => void actions.fork()}
           onCompact={() => void actions.compact()}
           onClear={() => void actions.clear()}
@@ -162,19 +210,23 @@ export function ChatPanel(props: ChatPanelProps) {
       {forge.dialog}
       {routineRun?.bar}
       <ChatGuests transcript={transcript} routinePrompt={routineRun?.prompt}>
-        <ChatTranscript
-          report={routineRun?.report}
-          parts={parts}
-          sender={sender}
-          isActive={isActive}
-          viewOnly={viewOnly}
-          showThinking={showThinking}
-          progress={progress}
-          pendingIds={pendingIds}
-          owner={owner}
-          pill={catchUp.pill && <CatchUpPill {...catchUp.pill} />}
-        />
+        <VoicePlaybackProvider parts={parts} voice={voice} active={isActive}>
+          <ChatTranscript
+            report={routineRun?.report}
+            parts={parts}
+            sender={sender}
+            isActive={isActive}
+            viewOnly={viewOnly}
+            showThinking={showThinking}
+            progress={progress}
+            pendingIds={pendingIds}
+            handoffs={handoff.pinned}
+            owner={owner}
+            pill={catchUp.pill && <CatchUpPill {...catchUp.pill} />}
+          />
+        </VoicePlaybackProvider>
       </ChatGuests>
+      {handoff.preamble && <CarriedContextBlock preamble={handoff.preamble} />}
       <ChatCards
         parts={parts}
         sender={sender}
@@ -184,7 +236,9 @@ export function ChatPanel(props: ChatPanelProps) {
         pending={pendingCard}
         resources={resources}
       />
-      {job.view ? (
+      {readOnlyView ? (
+        <PreviousSessionBar {...readOnlyView} isActive={isActive} />
+      ) : job.view ? (
         <ReadOnlyJobBar view={job.view} error={job.error} onGoToParent={job.goToParent} onStop={job.stop} />
       ) : (
         <Composer
@@ -198,7 +252,9 @@ export function ChatPanel(props: ChatPanelProps) {
           sendHeld={catchUp.sendHeld}
           onCancelHeldSend={catchUp.cancelHold}
           takesCommands
+          voice={voice}
           presetLabel={presetLabel}
+          trustTrailing={!routineRun && modeToggle}
           metaHint={routineRun?.hint}
           {...resources.toolbar}
           optSavingPct={savingPct}

@@ -4,6 +4,7 @@ import { ArrowDown } from 'lucide-react';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ProgressRecord } from '../../shared/box-services.ts';
+import type { HandoffRecord } from '../../shared/handoff.ts';
 import { useComposerFields } from '../composer/controller.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { usePageEvent } from '../foundation/page-events.ts';
@@ -13,7 +14,7 @@ import { QuoteToolbar } from '../transcript/list/quote-toolbar.tsx';
 import { TranscriptScroll } from '../transcript/list/scroll.ts';
 import { Transcript } from '../transcript/list/transcript.tsx';
 import { type ExplorerOwner, ExplorerOwnerContext } from '../transcript/text/resolve-paths.ts';
-import { PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
+import { PinnedHandoffs, PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
 import styles from './chat-transcript.module.css';
 import { useActiveTodos, useBackgroundCards } from './feeds.ts';
 import type { ChatParts } from './send/drafts.ts';
@@ -30,6 +31,7 @@ interface ChatTranscriptProps {
   pendingIds: ReadonlySet<string>;
   /** Stands over the transcript's end, in the place of the way there. */
   pill: ReactNode;
+  handoffs: HandoffRecord[];
   /** A routine's report: it ends the transcript, before whatever the agent asks later. */
   report?: ReactNode;
   /** Whose explorer opens the files that the transcript names; without one they stay text. */
@@ -45,6 +47,7 @@ export const ChatTranscript = memo(function ChatTranscript({
   progress,
   pendingIds,
   pill,
+  handoffs,
   report,
   owner,
 }: ChatTranscriptProps) {
@@ -77,6 +80,7 @@ export const ChatTranscript = memo(function ChatTranscript({
           onDismissTodos={() => stream.store.setState({ todosDismissed: true })}
           backgroundCards={useBackgroundCards(transcript, viewOnly)}
         >
+          <PinnedHandoffs parts={parts} records={handoffs} />
           {report}
           {!viewOnly && <QuestionCards parts={parts} />}
           <PlanQuestion parts={parts} drafts={sender.drafts} />

@@ -2,22 +2,25 @@
 import { type ReactNode, useMemo } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { late } from '../foundation/late.tsx';
-import { routineToolKind } from '../rules/parts.ts';
+import { isHandoffToolPart, routineToolKind } from '../rules/parts.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../stream/transcript.ts';
 import { useLive } from '../stream/use-live.ts';
 import { type Guests, GuestsContext } from '../transcript/list/guests.ts';
+import { HandoffToolCard } from './handoff/late-views.ts';
 import type { ChatParts } from './send/drafts.ts';
 
 const RoutineToolCard = late(() =>
   import('../routines/in-chat/tool-card.tsx').then(code => code.RoutineToolCard),
 );
 
-const toolCard: Guests['toolCard'] = part =>
-  routineToolKind(part) ? (
-    <ErrorBoundary>
-      <RoutineToolCard part={part} />
+const toolCard: Guests['toolCard'] = part => {
+  const Card = routineToolKind(part) ? RoutineToolCard : isHandoffToolPart(part) && HandoffToolCard;
+  return Card ? (
+    <ErrorBoundary data={[part]}>
+      <Card part={part} />
     </ErrorBoundary>
   ) : undefined;
+};
 
 interface ChatGuestsProps extends Pick<ChatParts, 'transcript'> {
   /** In a routine's run: stands in place of the session's first user message. */

@@ -7,8 +7,9 @@ import type { TranscriptState } from '../stream/transcript.ts';
  * Keeps the session's messages in the store, for the artifacts panel. Text that streams into a part isn't passed on:
  * each piece would wake every reader of the store.
  */
-export function useMessagesMirror({ sessionId, store }: TranscriptState): void {
+export function useMessagesMirror({ sessionId, store }: TranscriptState, isWanted: boolean): void {
   useEffect(() => {
+    if (!isWanted) return;
     const { setChatMessages } = useStore.getState();
     let mirrored = '';
     const mirror = () => {
@@ -24,5 +25,5 @@ export function useMessagesMirror({ sessionId, store }: TranscriptState): void {
       stop();
       setChatMessages(sessionId, []);
     };
-  }, [sessionId, store]);
+  }, [sessionId, store, isWanted]);
 }

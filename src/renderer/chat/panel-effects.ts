@@ -1,5 +1,5 @@
 /** What the rest of the page asks of a chat: a prompt to send, a text to take up, a place in it to show. */
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
@@ -86,12 +86,25 @@ export function useActivation(
     };
   }, [stream, isActive]);
   const isLoaded = hasMessages && knowsAsked;
+  useFocusOnArrival(composer, isActive && isLoaded);
+  return isLoaded;
+}
+
+/** The field takes the focus some frames after its chat has come into sight, or with the first key that is sooner. */
+function useFocusOnArrival(composer: ComposerController, isShown: boolean): void {
+  const isDue = useRef(true);
+  const takeFocus = useEffectEvent(() => {
+    isDue.current = false;
+    if (!isWritingSomewhere()) composer.focusInput();
+  });
+
   useEffect(() => {
-    if (!isActive || !isLoaded) return;
+    if (!isShown) return;
     let frame = 0;
     const focusSoon = () => {
+      isDue.current = true;
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => isWritingSomewhere() || composer.focusInput());
+      frame = requestAnimationFrame(() => takeFocus());
     };
     focusSoon();
     // A jump may lead to the session that shows already.
@@ -100,11 +113,25 @@ export function useActivation(
       onPageEvent('brelo-scroll-to-message', focusSoon),
     ];
     return () => {
+      isDue.current = true;
       cancelAnimationFrame(frame);
       for (const stop of stops) stop();
     };
-  }, [composer, isActive, isLoaded]);
-  return isLoaded;
+  }, [isShown]);
+
+  useEffect(() => {
+    // Such a key is still aimed at the field of the chat that was left, where Escape would stop the wrong turn.
+    const redirect = (event: KeyboardEvent) => {
+      const field = composer.inputRef.current;
+      if (!isDue.current || !field || field === event.target || field.closest('[hidden]')) return;
+      takeFocus();
+      if (document.activeElement !== field) return;
+      event.stopImmediatePropagation();
+      if (!field.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+    };
+    window.addEventListener('keydown', redirect, true);
+    return () => window.removeEventListener('keydown', redirect, true);
+  }, [composer]);
 }
 
 /** Every mounted chat listens, so that all of them show their reasoning, or none. */

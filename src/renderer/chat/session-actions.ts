@@ -9,6 +9,8 @@ import { useStore } from '../foundation/store/store.ts';
 import { failureText, isUnknownChannelError } from '../rules/failures.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { loadSession } from './handoff/records.ts';
+import { createHandoff } from './handoff/requests.ts';
 import { HelpNotice } from './help-notice.tsx';
 import type { ChatParts } from './send/drafts.ts';
 import { expectSuccessor, handOn, hasSuccessor } from './succession.ts';
@@ -21,10 +23,13 @@ interface ActionFields {
 export class SessionActions {
   readonly store = createStore<ActionFields>(() => ({ dirtyWorktree: null }));
 
-  constructor(private readonly parts: ChatParts) {}
+  constructor(
+    private readonly parts: ChatParts,
+    private readonly showTail: () => void,
+  ) {}
 
   /** Runs one of the page's own commands. Answers what went wrong, which shows already. */
-  run(name: string): Promise<string | null> {
+  run(name: string, args: string): Promise<string | null> {
     switch (name) {
       case 'clear':
         return this.clear();
@@ -32,6 +37,8 @@ export class SessionActions {
         return this.fork();
       case 'compact':
         return this.compact();
+      case 'handoff':
+        return this.handOff('user', args);
       default:
         useStore.getState().setSystemNotice(createElement(HelpNotice));
         return Promise.resolve(null);
@@ -60,6 +67,15 @@ export class SessionActions {
 
   compact = (): Promise<string | null> =>
     this.attempt(() => boxApi().opencodeCompactSession(this.place.sessionId));
+
+  /** Its card comes to the transcript's tail. */
+  handOff = (trigger: 'user' | 'button', goal?: string): Promise<string | null> =>
+    this.attempt(async () => {
+      const { sessionId } = this.place;
+      await createHandoff({ sessionId, trigger, goal });
+      await loadSession(sessionId);
+      this.showTail();
+    }, "Couldn't hand off");
 
   clear = (): Promise<string | null> =>
     this.attempt(async () => {
@@ -109,14 +125,14 @@ export class SessionActions {
     return { sessionId: transcript.sessionId, cwd, ...historyScope };
   }
 
-  private async attempt(act: () => Promise<unknown>): Promise<string | null> {
+  private async attempt(act: () => Promise<unknown>, whatFailed?: string): Promise<string | null> {
     const { stream } = this.parts;
     stream.setSendError(null);
     try {
       await act();
       return null;
     } catch (error) {
-      const message = failureText(error);
+      const message = failureText(error, whatFailed);
       const shown = isUnknownChannelError(message) ? UPDATE_BOX_NOTE_TEXT : message;
       stream.setSendError(shown);
       return shown;

@@ -7,6 +7,7 @@ import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/s
 import type { SessionModelChoice } from '../rules/models.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { sessionOwners } from '../rules/session-owner.ts';
+import { clearCarry } from './handoff/carry.ts';
 
 /** Sessions that have left the list, each with the new one in its window. */
 function successions(before: Project[], after: Project[]): [from: string, to: string][] {
@@ -38,6 +39,8 @@ export function handOn(from: string, to: string): void {
   const writing = writingAt(from);
   if (choice && writing.getState().input.trim() === '/clear') writing.setState({ input: '' });
   moveWriting(from, to);
+  // A handoff has stored a copy of what has just arrived.
+  clearCarry(to);
 }
 
 export const hasSuccessor = (sessionId: string): boolean => successors.has(sessionId);

@@ -26,6 +26,7 @@ import { BackgroundRunBox } from './slash.tsx';
 import { TextField } from './text-field.tsx';
 import { TrustRow } from './trust-row.tsx';
 import { TypeaheadPopup } from './typeahead-popup.tsx';
+import { useVoiceEnabled, VoiceButton, type VoiceHost, VoiceStatus, VoiceTake } from './voice/late-views.ts';
 
 const BUSY_PLACEHOLDER = 'Message the agent…';
 
@@ -45,6 +46,8 @@ export interface ComposerProps extends SessionToolbarProps, Sending {
   metaHint?: string;
   /** Stands beside the line on permissions. */
   trustTrailing?: ReactNode;
+  /** Without it the user can't speak here. */
+  voice?: VoiceHost;
 }
 
 export const Composer = memo(function Composer({
@@ -57,6 +60,7 @@ export const Composer = memo(function Composer({
   optSavingPct,
   metaHint,
   trustTrailing,
+  voice,
   scheduleCount,
   onSchedules,
   onSecrets,
@@ -66,6 +70,7 @@ export const Composer = memo(function Composer({
   const listId = useId();
   const catalog = useModelCatalog();
   const { running } = sending;
+  const canSpeak = useVoiceEnabled() && voice !== undefined;
   const canAttach = useComposerFields(composer, fields => fields.canAttach);
   const refreshing = useLive(composer.transcript.store, fields => fields.refreshing);
   const attachments = useComposerFields(composer, fields => fields.attachments);
@@ -84,6 +89,7 @@ export const Composer = memo(function Composer({
           {isCompleting && <TypeaheadPopup composer={composer} id={listId} />}
           <InputFrame fieldRef={composer.inputRef} refreshing={refreshing}>
             <AttachmentStrip attachments={attachments} onRemove={remove} />
+            {canSpeak && <VoiceTake composer={composer} host={voice} isActive={isActive} />}
             <TextField
               composer={composer}
               takesCommands={takesCommands}
@@ -115,9 +121,14 @@ export const Composer = memo(function Composer({
           <ErrorBoundary store={agentCatalogStore}>
             <PlanSwitch composer={composer} />
           </ErrorBoundary>
+          {canSpeak && <VoiceButton composer={composer} />}
           {canAttach && <AttachButton fieldRef={composer.inputRef} onFiles={composer.addDroppedFiles} />}
         </ChipRow>
-        <Trust composer={composer} trailing={trustTrailing} />
+        <Trust
+          composer={composer}
+          trailing={trustTrailing}
+          status={canSpeak && <VoiceStatus composer={composer} />}
+        />
       </div>
     </MeasureColumn>
   );
@@ -200,7 +211,7 @@ const PlanSwitch = ({ composer }: PieceProps) => (
   <PlanChip plan={usePlanToggle(composer)} onToggle={composer.togglePlan} />
 );
 
-function Trust({ composer, trailing }: PieceProps & { trailing?: ReactNode }) {
+function Trust({ composer, trailing, status }: PieceProps & { trailing?: ReactNode; status?: ReactNode }) {
   const { on, available, loading } = usePlanToggle(composer);
   // Without a plan agent nothing blocks an edit.
   const planOn = on && (available || loading === true);
@@ -212,6 +223,7 @@ function Trust({ composer, trailing }: PieceProps & { trailing?: ReactNode }) {
       chatAutoAllow={chatAutoAllow}
       setChatAutoAllow={on => void setChatAutoAllow(on)}
       trailing={trailing}
+      status={status}
     />
   );
 }

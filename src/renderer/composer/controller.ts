@@ -131,6 +131,7 @@ export class ComposerController {
     void this.readPlan();
     const stop = this.writing.subscribe(this.follow);
     return () => {
+      this.leaveHistory();
       stop();
       this.lookups.cancel();
     };
@@ -174,6 +175,11 @@ export class ComposerController {
     this.setInput(to ? to.prompts[to.index]! : from!.draft);
     this.recall = to;
     this.focusInput();
+  }
+
+  /** Brings back what the user had been writing before they went through earlier prompts. */
+  leaveHistory(): void {
+    if (this.recall) this.setInput(this.recall.draft);
   }
 
   popPending(): void {

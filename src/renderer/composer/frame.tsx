@@ -17,10 +17,11 @@ interface InputFrameProps {
    */
   fieldRef: RefObject<HTMLElement | null>;
   refreshing?: boolean;
+  recording?: boolean;
   children: ReactNode;
 }
 
-export function InputFrame({ fieldRef, refreshing, children }: InputFrameProps) {
+export function InputFrame({ fieldRef, refreshing, recording, children }: InputFrameProps) {
   const keepFocus = (event: MouseEvent) => {
     if (event.target === fieldRef.current) return;
     event.preventDefault();
@@ -41,7 +42,10 @@ export function InputFrame({ fieldRef, refreshing, children }: InputFrameProps) 
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the keyboard's way in.
-    <div className={classes(styles.frame, refreshing && styles.refreshing)} onMouseDown={keepFocus}>
+    <div
+      className={classes(styles.frame, refreshing && styles.refreshing, recording && styles.recording)}
+      onMouseDown={keepFocus}
+    >
       {children}
     </div>
   );

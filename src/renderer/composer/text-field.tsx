@@ -41,6 +41,8 @@ export function TextField(props: TextFieldProps) {
   }, [composer]);
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // The field of a chat that has just been left keeps the focus until the next frame.
+    if (event.currentTarget.closest('[hidden]')) return;
     const action = actionFor(event.nativeEvent, props);
     if (!action) return;
     event.preventDefault();

@@ -9,7 +9,7 @@ interface TrustRowProps {
   chatAutoAllow: boolean;
   setChatAutoAllow: (on: boolean) => void;
   trailing?: ReactNode;
-  /** Keeps to the end of the line. */
+  /** Has the room that is left, so that nothing moves when it comes. */
   status?: ReactNode;
 }
 
@@ -35,7 +35,7 @@ export const TrustRow = ({ planOn, chatAutoAllow, setChatAutoAllow, trailing, st
         {chatAutoAllow ? 'Bypassing permissions' : 'Permissions on — click to bypass'}
       </button>
     )}
-    {trailing}
     {status && <span className={styles.status}>{status}</span>}
+    {trailing}
   </div>
 );

@@ -50,7 +50,7 @@ const rowsFor = (text: string, more: Partial<Completions> = {}) =>
   typeaheadRows(detectTypeaheadTrigger(text, text.length)!, { ...offered, ...more });
 
 test.each([
-  ['/', ['/clear', '/fork', '/compact', '/help', '/commit']],
+  ['/', ['/clear', '/fork', '/compact', '/handoff', '/help', '/commit']],
   ['/COM', ['/compact', '/commit']],
   ['@@', ['@reviewer', '@explore']],
   ['@run', ['@runbooks', '@src/run.ts']],

@@ -89,6 +89,7 @@ function explicitMethods(state: DemoState): InstalledApi {
     opencodeVcsBranch: async () => branch,
     opencodeListSessions: async () => sessions,
     opencodeModels: async () => models,
+    opencodeAgents: async () => [],
     opencodeDefaultModel: async () => demoAppConfig.defaultModel ?? null,
     opencodeProviderAuth: async () => ({ action: 'status', providers: PROVIDERS }),
     claudeLoginCancel: async () => ({ ok: true }),

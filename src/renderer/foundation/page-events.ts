@@ -59,6 +59,8 @@ interface PageEvents {
   'brelo-open-settings': { section?: SettingsSection; provider?: string; backgroundWork?: true };
   'brelo-open-routine': { id?: string; runId?: string };
   'brelo-open-review': undefined;
+  /** The folder has another pull request than before, or none any more. */
+  'brelo-pull-request-changed': { cwd: string };
   'brelo-open-secrets': ResourceCardRequest;
   'brelo-open-schedules': ResourceCardRequest;
   'brelo-open-webhooks': ResourceCardRequest;

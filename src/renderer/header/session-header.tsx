@@ -14,10 +14,11 @@ import { ConfirmModal } from '../foundation/kit/dialogs.tsx';
 import { Tag } from '../foundation/kit/labels.tsx';
 import { MarqueeLabel } from '../foundation/kit/marquee-label.tsx';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
-import { MOD_KEY } from '../foundation/platform.ts';
+import { MOD_KEY, voiceUi } from '../foundation/platform.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useElementWidth } from '../foundation/use-element-width.ts';
 import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { CallButton } from './call-button.tsx';
 import { ContextPill, type StaleCache } from './context-pill.tsx';
 import { BranchChip, ChecksChip, ConnectOffer } from './forge/chips.tsx';
 import { type HeaderForge, shouldOfferForgeConnect } from './forge/header-forge.ts';
@@ -72,6 +73,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const panelBeside =
     !routineChrome && ((shownPanel === 'explorer' && hasOwner) || shownPanel === 'artifacts');
 
+  const canCall = useStore(state => voiceUi && state.cto?.enabled === true);
   const items: StatusItem[] = [];
   const checks = forge?.view?.checks?.chip;
   if (forge && typeof checks?.label === 'string') {
@@ -91,6 +93,7 @@ export function SessionHeader(props: SessionHeaderProps) {
     );
     items.push({ id: 'context', priority: 60, control });
   }
+  if (canCall) items.push({ id: 'call', priority: 79, control: <CallButton /> });
   if (props.onToggleArtifacts && sessionId && hasOwner) {
     items.push({ id: 'explorer', priority: 81, control: <ExplorerToggle sessionId={sessionId} /> });
   }

@@ -24,6 +24,7 @@ import { useRead } from '../foundation/use-read.ts';
 import { ModelPicker } from '../models/model-picker.tsx';
 import { resolveActiveModel, resolvePlanToggle } from '../rules/models.ts';
 import { UsageDial } from '../seats/usage/late-dial.ts';
+import { Dictation } from './dictation.tsx';
 import styles from './draft-composer.module.css';
 import type { DraftStart } from './draft-start.ts';
 import frame from './new-session-screen.module.css';
@@ -53,6 +54,7 @@ export function DraftComposer({
   const { scratch, input, attachments, plan, submitting } = draft;
   const proposal = useNameProposal(draft);
   const button = describeStart(draft, canName, proposal?.name);
+  const [recording, setRecording] = useState(false);
   const agents = useAgentCatalog().agents;
   const chatAutoAllow = useStore(state => state.chatAutoAllow);
   const { setChatAutoAllow, dismissDraft } = useStore.getState();
@@ -91,7 +93,7 @@ export function DraftComposer({
         <FolderPlace draft={draft} start={start} onPickFolder={() => onPickFolder('cwd')} />
       )}
 
-      <InputFrame fieldRef={promptRef}>
+      <InputFrame fieldRef={promptRef} recording={recording}>
         <AttachmentStrip
           attachments={attachments}
           onRemove={({ id }) => {
@@ -122,6 +124,7 @@ export function DraftComposer({
       <ChipRow end={<PlanUsage draft={draft} />}>
         <ModelChip draft={draft} start={start} />
         <PlanChip plan={resolvePlanToggle(agents, plan)} onToggle={() => start.update({ plan: !plan })} />
+        <Dictation start={start} promptRef={promptRef} onRecording={setRecording} />
         <AttachButton label="Attach a file" fieldRef={promptRef} onFiles={onFiles} />
       </ChipRow>
       <TrustRow

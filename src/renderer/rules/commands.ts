@@ -11,6 +11,7 @@ export const BRELO_BUILTIN_COMMANDS: readonly Required<NamedCommand>[] = [
   { name: 'clear', description: 'Start a fresh chat in this window' },
   { name: 'fork', description: "Copy this session's history into a new window" },
   { name: 'compact', description: 'Summarize to free context' },
+  { name: 'handoff', description: 'Write a handoff prompt for a fresh session [goal]' },
   { name: 'help', description: 'Show available commands' },
 ];
 

@@ -1,4 +1,4 @@
-import { ChatPanel, type ChatPanelProps } from '../chat/chat-panel.tsx';
+import { ChatPanel, type ChatPanelProps, WITHOUT_WINDOW } from '../chat/chat-panel.tsx';
 import { ExplorerSplit } from '../files/explorer/explorer-split.tsx';
 import type { RunChat } from '../routines/in-chat/binding.ts';
 
@@ -12,18 +12,6 @@ export const ChatScreen = (props: ChatPanelProps) => (
     <ChatPanel {...props} />
   </ExplorerSplit>
 );
-
-const nothing = () => {};
-
-const WITHOUT_WINDOW = {
-  tmuxSession: null,
-  windowIndex: null,
-  mode: 'chat',
-  onModeChange: nothing,
-  availableLaunchers: [],
-  registerModelControl: nothing,
-  unregisterModelControl: nothing,
-} satisfies Partial<ChatPanelProps>;
 
 /** The chat of a routine's run. */
 export const RunChatScreen = (chat: RunChat) => <ChatPanel {...WITHOUT_WINDOW} {...chat} isActive />;

@@ -28,8 +28,11 @@ export const InboxPalette = late(() =>
 export const UsageResumeModal = late(() =>
   import('../seats/usage/usage-resume-modal.tsx').then(code => code.UsageResumeModal),
 );
+export const SearchPalette = late(() =>
+  import('./palettes/search-palette.tsx').then(code => code.SearchPalette),
+);
 
 /** Those that nearly every start needs, as soon as the first frame is drawn. */
 export function fetchScreens(): void {
-  for (const screen of [ChatScreen, NewSessionScreen]) screen.fetch();
+  for (const screen of [ChatScreen, NewSessionScreen, SearchPalette]) screen.fetch();
 }

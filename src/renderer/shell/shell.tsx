@@ -19,7 +19,6 @@ import { useNotifications } from './feeds/notifications.ts';
 import { GlobalToasts } from './global-toasts.tsx';
 import { LostDialog } from './lost-dialog.tsx';
 import { findActiveWindow } from './modes.ts';
-import { SearchPalette } from './palettes/search-palette.tsx';
 import { PanelShell } from './panel-shell.tsx';
 import {
   ArtifactPreview,
@@ -27,6 +26,7 @@ import {
   NewSessionScreen,
   RoutinesRoot,
   RunChatScreen,
+  SearchPalette,
   Settings,
   UsageResumeModal,
   WhatsNewModal,

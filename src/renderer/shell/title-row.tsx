@@ -4,8 +4,10 @@ import { IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { StatusDot } from '../foundation/kit/labels.tsx';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
+import { voiceUi } from '../foundation/platform.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { CallButton } from '../header/call-button.tsx';
 import { describe } from './connection.tsx';
 import type { ActiveWindow } from './modes.ts';
 import styles from './title-row.module.css';
@@ -52,6 +54,7 @@ export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRo
         </span>
       )}
       <span className={styles.spring} />
+      {voiceUi && <CallButton />}
       {active?.window.opencodeSessionId && !isDraft && <ModeToggle mode={mode} setMode={setMode} />}
       <span className={styles.captionSpace} />
     </header>

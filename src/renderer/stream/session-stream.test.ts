@@ -329,6 +329,18 @@ test('a panel that is hidden before a changed message is fetched asks nothing, a
   expect([asked, transcript.refetchOwedWhileInactive]).toEqual([[], true]);
 });
 
+test('what streams in behind a hidden panel is there when it is shown, though the engine stores none of it yet', async () => {
+  transcript.setActive(false);
+  flush('llo');
+  flush('One ', 'a2.text');
+  expect(shown()).toBe('Hi|He');
+  transcript.setActive(true);
+  void transcript.catchUp();
+  flush('two', 'a2.text');
+  await settle('list', [message('u1', 'Hi'), message('a1', ''), message('a2', '')]);
+  expect(shown()).toBe('Hi|Hello|One two');
+});
+
 test('a compaction shows its text, then its first line for 3 seconds', async () => {
   frame('compaction', { phase: 'delta', text: 'lost' });
   expect(stream.fields.compactionState).toBeNull();
@@ -431,7 +443,7 @@ test('a session that is hidden again while it catches up still owes it', async (
   expect(catchUp.store.getState().isSlow).toBe(false);
   await settle('list', [message('a1', 'late')]);
   expect(sent).toEqual([]);
-  expect(shown()).toBe('Hi|He');
+  expect(shown()).toBe('Hi|Hello');
   expect(transcript.refetchOwedWhileInactive).toBe(true);
   expect(transcript.store.getState().catchUpStatus).toBe('idle');
 });

@@ -327,6 +327,7 @@ export class SessionStream {
     const piece = { messageID, partID, field: textIn(field) || 'text', text: textIn(text) };
     const isPlaced = transcript.isActive && transcript.applyStreamFlush(piece) === 0;
     if (transcript.isActive) markRendered('interpreted', sessionId);
+    else transcript.keepUnseen(piece);
     if (!isPlaced) transcript.scheduleRefetch();
   }
 

@@ -62,6 +62,13 @@ function withMember(set: ReadonlySet<string>, id: string, isMember = true): Read
   return next;
 }
 
+interface StreamedPiece {
+  messageID: string;
+  partID: string;
+  field: string;
+  text: string;
+}
+
 export class TranscriptState {
   readonly store = createStore<TranscriptFields>(() => ({
     messages: null,
@@ -103,6 +110,8 @@ export class TranscriptState {
   private readonly landedChildren = new Map<string, number>();
   /** Text of parts that haven't been fetched yet. */
   private readonly early = new Map<string, string>();
+  /** By part id: what streamed in while the panel was hidden. No fetch brings it until its text has ended. */
+  private readonly unseen = new Map<string, StreamedPiece>();
   /** Something changed before there was a list to put it in. */
   private missedChange = false;
 
@@ -123,6 +132,8 @@ export class TranscriptState {
     if (active) {
       for (const id of this.owedChildren) this.scheduleChildRefetch(id);
       this.owedChildren.clear();
+      for (const piece of this.unseen.values()) this.applyStreamFlush(piece);
+      this.unseen.clear();
       return;
     }
     this.resetCatchUp();
@@ -187,7 +198,7 @@ export class TranscriptState {
   }
 
   /** Answers how many pieces found no place: 0 or 1. */
-  applyStreamFlush(delta: { messageID: string; partID: string; field: string; text: string }): number {
+  applyStreamFlush(delta: StreamedPiece): number {
     const { partID, ...piece } = delta;
     const held = this.messages;
     this.missedChange ||= held === null;
@@ -195,6 +206,14 @@ export class TranscriptState {
     if (messages !== held) this.store.setState({ messages });
     for (const id of unmatched) this.early.set(id, (this.early.get(id) ?? '') + delta.text);
     return unmatched.length;
+  }
+
+  /** Draws nothing: the piece is placed when the panel is shown again. */
+  keepUnseen(piece: StreamedPiece): void {
+    this.unseen.set(piece.partID, {
+      ...piece,
+      text: (this.unseen.get(piece.partID)?.text ?? '') + piece.text,
+    });
   }
 
   /** Reads what was missed while the panel was hidden. "stale": hidden again, or begun anew. */
@@ -347,6 +366,10 @@ export class TranscriptState {
   private take({ messages, torn }: Merged, fetched: Message[]): void {
     if (messages !== this.messages) this.store.setState({ messages });
     if (this.early.size > 0) for (const { id } of fetched.flatMap(partsOf)) this.early.delete(id);
+    if (this.unseen.size > 0) {
+      for (const part of fetched.flatMap(partsOf))
+        if ('text' in part && part.text) this.unseen.delete(part.id);
+    }
     for (const id of torn) this.spliceMessage(id);
   }
 

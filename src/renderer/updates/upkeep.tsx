@@ -1,12 +1,15 @@
 /** Keeps app and box in step: their versions, their updates, and the gate while the box upgrades. */
+
 import { useCallback, useEffect, useState } from 'react';
 import { reopenEvents } from '../box/events.ts';
+import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { boxNeedsMajorUpgrade, type CompatibilityCard, useCompatibilityCard } from './compatibility.ts';
-import { UpgradeGate } from './gate/upgrade-gate.tsx';
 import { type UpgradeGateState, useUpgradeGate } from './gate/use-upgrade-gate.ts';
 import { UpdateQuestions } from './update-bars.tsx';
 import { type UpdateFlows, useUpdateFlows } from './use-update-flows.ts';
+
+const UpgradeGate = late(() => import('./gate/upgrade-gate.tsx').then(code => code.UpgradeGate));
 
 export interface Upkeep {
   card: CompatibilityCard;
@@ -41,12 +44,14 @@ export function useUpkeep(): Upkeep {
 
 export const UpkeepDialogs = ({ upkeep: { flows, gate } }: { upkeep: Upkeep }) => (
   <>
-    <UpgradeGate
-      view={gate.view}
-      onUpgradeBox={flows.askServerUpdate}
-      onRetry={gate.retry}
-      onRollback={gate.rollback}
-    />
+    {gate.visible && (
+      <UpgradeGate
+        view={gate.view}
+        onUpgradeBox={flows.askServerUpdate}
+        onRetry={gate.retry}
+        onRollback={gate.rollback}
+      />
+    )}
     <UpdateQuestions flows={flows} />
   </>
 );

@@ -9,6 +9,7 @@ import type { JobScript, Line, Shown, Step, ToolCall } from '../script.ts';
 import type { Ask, ChatSession, PermissionAnswer, QuestionAnswer } from '../state.ts';
 import type { Agents } from './agents.ts';
 import { tellContext } from './context.ts';
+import { requestHandoff } from './handoff.ts';
 import { changeInbox, deliver, isSteering, setRunning, tellAsks, tellRuns } from './session.ts';
 
 /** A turn gives up its place for some milliseconds, or until something has happened. */
@@ -67,7 +68,10 @@ export class Reply {
     else if ('subagent' in step) yield* this.subagent(step);
     else if ('show' in step) yield* this.show(step.show);
     else if ('widget' in step) yield* this.widget(step);
-    else if ('progress' in step) {
+    else if ('handoff' in step) {
+      const { id } = requestHandoff(core, session, 'agent', step.handoff);
+      yield* this.call({ call: 'brelo_handoff', output: `Handoff requested.\n<!-- brelo-handoff:${id} -->` });
+    } else if ('progress' in step) {
       session.progress = step.progress && { sessionID: session.id, ...step.progress };
       core.send({
         kind: 'progress.updated',

@@ -157,6 +157,15 @@ export const CUES: [cue: RegExp, words: string, what: string, steps: Step[]][] =
     delegateWork,
   ],
   [/\bpicture\b|\bwidget\b/i, 'picture, widget', 'shows a picture and a widget; a film fails', showThings],
+  [
+    /\bhand ?off\b/i,
+    'hand off',
+    'asks for a fresh session',
+    [
+      { say: 'My context is nearly full, so a fresh session should go on.\n' },
+      { handoff: 'Migrate staging.' },
+    ],
+  ],
   [/\blong\b/i, 'long', 'writes forty paragraphs', longProse],
   [/\bcut\b/i, 'cut', 'is cut off', [{ say: 'Rows that were written during the' }, { cut: 'output-cap' }]],
   [

@@ -1,4 +1,4 @@
-/** What sessions leave for others: artifacts, served pages, progress notes and hand-offs. */
+/** What sessions leave for others: artifacts, served pages and progress notes. */
 import type { ArtifactItem } from '../../../src/shared/box-services.ts';
 import type { BoxCore, Family } from '../core.ts';
 import type { ChatSession } from '../state.ts';
@@ -34,13 +34,6 @@ export function artifacts(core: BoxCore): Family {
           counts: { link: count('link'), image: count('image'), file: count('file'), plan: count('plan') },
         };
       },
-      'handoff:list': ({ sessionId }) => ({
-        records: state.handoffs.filter(({ fromSessionId }) => fromSessionId === sessionId),
-        links: null,
-        continuation: null,
-        mode: 'suggest',
-        modeIsDefault: true,
-      }),
       'progress:get': sessionId => core.session(sessionId).progress,
       'serve-page:list': () => [],
       'outbox:list': () => [],

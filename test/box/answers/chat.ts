@@ -125,12 +125,12 @@ export function chat(agents: Agents): Family {
 
     'opencode:list-sessions': directory =>
       [...state.sessions.values()]
-        .filter(session => session.directory === directory)
+        .filter(session => !directory || session.directory === directory)
         .map(({ id, title, updatedAt, cost }) => ({ id, title, time: { updated: updatedAt }, cost })),
     'opencode:session-agent': sessionId => core.session(sessionId).agent,
-    'opencode:generate-title': ({ sessionId }) => {
-      const first = core.session(sessionId).messages[0]?.parts.find(part => part.type === 'text');
-      return titleFrom(first?.text ?? '');
+    'opencode:generate-title': ({ instruction }) => {
+      const lastPrompt = [...instruction.matchAll(/^User: (.*)/gm)].at(-1)?.[1];
+      return `Title: **${titleFrom(lastPrompt ?? '')}**.`;
     },
     'opencode:fork-session': ({ sessionId, sessionName, windowName, cwd }) => {
       const project = state.projects.find(({ tmuxSession }) => tmuxSession === sessionName);

@@ -1,6 +1,7 @@
-import type { KeyboardEventHandler, MouseEvent, ReactNode } from 'react';
+import type { KeyboardEventHandler, ReactNode } from 'react';
 import { classes } from '../../foundation/kit/classes.ts';
 import { styleForWords } from '../../foundation/kit/endless-words.ts';
+import { onlyFirstPress } from '../../foundation/kit/first-press.ts';
 import styles from './ask-card-shell.module.css';
 import { ASKS } from './card-area.tsx';
 
@@ -17,11 +18,6 @@ interface AskCardShellProps {
   lastAction?: ReactNode;
   onKeyDown?: KeyboardEventHandler;
 }
-
-/** The second press of a double click was meant for the card that stood here before. */
-const onlyFirstPress = (event: MouseEvent) => {
-  if (event.detail > 1) event.stopPropagation();
-};
 
 /** The frame of every card on which the user answers the agent. */
 export const AskCardShell = ({

@@ -2,6 +2,7 @@
 import { useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { QuestionRequest } from '../../../shared/chat.ts';
+import type { HandoffRecord } from '../../../shared/handoff.ts';
 import { useActiveModel } from '../../composer/model-choice.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
@@ -10,6 +11,7 @@ import { readSavedDelegateModel, writeSavedDelegateModel } from '../../foundatio
 import { useStore } from '../../foundation/store/store.ts';
 import { useModelsPicker } from '../../models/picker-view.ts';
 import { useLive } from '../../stream/use-live.ts';
+import { HandoffTailCards } from '../handoff/late-views.ts';
 import type { ChatParts, Drafts } from '../send/drafts.ts';
 import { CardArea } from './card-area.tsx';
 import { PlanActions } from './plan-actions.ts';
@@ -21,6 +23,15 @@ import styles from './tail-cards.module.css';
 interface TailCardsProps {
   parts: ChatParts;
 }
+
+export const PinnedHandoffs = ({ parts, records }: TailCardsProps & { records: HandoffRecord[] }) =>
+  records.length > 0 && (
+    <CardArea inputRef={parts.composer.inputRef}>
+      <ErrorBoundary data={records}>
+        <HandoffTailCards records={records} />
+      </ErrorBoundary>
+    </CardArea>
+  );
 
 export function QuestionCards({ parts: { stream, composer } }: TailCardsProps) {
   const questions = useLive(stream.store, fields => fields.questions).filter(({ plan }) => !plan);

@@ -47,11 +47,18 @@ export function useForge(
   useRead(isSeen && cwd ? cwd : null, work.refresh, { everyMs: FORGE_POLL_MS });
 
   const { facts, ...progress } = useStoreOf(work.store);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the number is the news.
+  useEffect(() => void raisePageEvent('brelo-pull-request-changed', { cwd }), [facts.pr?.number]);
   const branch = useLive(stream.store, fields => fields.branch);
   const isOldBox = useStore(state => boxCapability('forge-pr-view-1', state) === false);
   const offerDismissed = useStore(state => state.forgeConnectOfferDismissed);
   const [connecting, setConnecting] = useState(false);
   const hasConnected = useEverOpened(connecting);
+  const onConnected = async () => {
+    await work.refresh();
+    // The offer goes, and with it the button that the dialog gives the focus back to.
+    composer.focusInput();
+  };
 
   return {
     header: {
@@ -67,10 +74,13 @@ export function useForge(
       onOpenExternal: url => void boxApi().openExternal(url),
       onFillComposer: composer.setInput,
       onConnect: () => setConnecting(true),
-      onDismissConnect: dismissConnectOffer,
+      onDismissConnect() {
+        dismissConnectOffer();
+        composer.focusInput();
+      },
     },
     dialog: hasConnected && (
-      <ConnectDialog open={connecting} onClose={() => setConnecting(false)} onConnected={work.refresh} />
+      <ConnectDialog open={connecting} onClose={() => setConnecting(false)} onConnected={onConnected} />
     ),
   };
 }

@@ -1,16 +1,13 @@
 import { expect, test } from 'vitest';
-import type { HandoffRecord } from '../../../shared/box-services.ts';
+import type { HandoffRecord } from '../../../shared/handoff.ts';
 import { appendBelow } from '../../composer/writing.ts';
 import {
-  describeHandoffError,
   describeHandoffSource,
   describeRewriteButton,
   describeRewriteError,
-  draftRecordFor,
-  eventOfRecord,
   parseHandoffMarker,
-  shouldSwitchPane,
-} from './handoff.ts';
+} from './card-words.ts';
+import { describeHandoffError, draftRecordFor, eventOfRecord, shouldSwitchPane } from './handoff.ts';
 
 test.each([
   ['Written.\n<!-- brelo-handoff:h_1-A -->\nRead it.', 'h_1-A', 'Written.\nRead it.'],

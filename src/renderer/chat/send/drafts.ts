@@ -70,6 +70,7 @@ export class Drafts {
   /** Above what the field holds, but below what came back before it. */
   giveBack(draft: Writing, error: string | null): void {
     const { composer, stream } = this.parts;
+    composer.leaveHistory();
     composer.changeWriting(held => {
       const rest = textBelow(this.returned, held.input);
       this.returned = [...(rest === null ? [] : this.returned), draft.input];

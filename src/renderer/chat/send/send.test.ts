@@ -192,6 +192,16 @@ test('failed sends come back in their order, above what was typed meanwhile', as
   expect(composer.fields.input).toBe('One\n\nTwo\n\nAnd th');
 });
 
+test('a send that fails while earlier prompts are looked through keeps what was being written', async () => {
+  await startTurn();
+  box.fail('opencode:prompt', 'Too long.');
+  const send = write('One');
+  composer.setInput('And th');
+  composer.navigateHistory(-1);
+  await send;
+  expect(composer.fields.input).toBe('One\n\nAnd th');
+});
+
 test('prompts to a busy agent reach it in their order, and one that fails holds up none', async () => {
   await startTurn();
   box.fail('opencode:prompt', 'Too long.', 1);

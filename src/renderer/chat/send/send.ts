@@ -67,7 +67,7 @@ export class Sender {
   private readonly routing: AutoRouting;
 
   constructor(private readonly parts: ChatParts) {
-    this.actions = new SessionActions(parts);
+    this.actions = new SessionActions(parts, () => this.onSend());
     this.drafts = new Drafts(parts);
     this.pending = new PendingMessages(parts, this.drafts);
     this.busy = new BusySends(parts, this.drafts, this.pending);
@@ -106,7 +106,7 @@ export class Sender {
     if (stream.fields.running && !isForBackground) {
       return this.busy.sendWhileBusy({ text, draft, submitAttachments, delivery });
     }
-    if (plan.kind === 'builtin') return this.runBuiltin(plan.name, text, draft);
+    if (plan.kind === 'builtin') return this.runBuiltin(plan, text, draft);
 
     const { sent, media } = splitSendableAttachments(submitAttachments);
     const { activeModel, currentModelName } = composer.model;
@@ -148,12 +148,16 @@ export class Sender {
     );
   };
 
-  private async runBuiltin(name: string, text: string, input: string): Promise<void> {
+  private async runBuiltin(
+    { name, args }: { name: string; args: string },
+    text: string,
+    input: string,
+  ): Promise<void> {
     const { composer, transcript } = this.parts;
     rememberPrompt(composer, text);
     const wasTyped = input === composer.fields.input;
     const taken = this.drafts.take(input, []);
-    const error = await this.actions.run(name);
+    const error = await this.actions.run(name, args);
     // Above other words it would make them its arguments, which nobody reads.
     const isWanted = wasTyped && !composer.writing.getState().input && !hasSuccessor(transcript.sessionId);
     if (error && isWanted) this.drafts.giveBack(taken, error);

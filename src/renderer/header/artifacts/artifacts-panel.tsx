@@ -44,7 +44,7 @@ export function ArtifactsPanel({ slidesIn, ...contents }: ContentsProps & { slid
         slidesIn && styles.slidesIn,
         dragging && styles.held,
       )}
-      style={{ '--width': `${width}px` } as CSSProperties}
+      style={{ '--wanted-width': `${width}px` } as CSSProperties}
       inert={!open}
     >
       <div className={styles.handle} {...handle} />

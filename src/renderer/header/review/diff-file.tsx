@@ -17,6 +17,7 @@ import styles from './review.module.css';
 import type { FileNotes } from './review.ts';
 
 const NEAR_PX = 1500;
+const BLOCK_ROWS = 25;
 
 interface FileProps {
   file: DiffFile;
@@ -65,14 +66,24 @@ export const ReviewFile = memo(({ toForge, ...props }: FileProps & { toForge: Re
   );
 });
 
+/** In blocks, which the browser skips while they are out of sight: else each typed letter paints the whole file. */
 const ReviewDiffRows = ({ file, fileIndex, notes, review }: FileProps) =>
-  file.rows.map((row, index) => {
-    const after = notes?.get(index);
+  Array.from({ length: Math.ceil(file.rows.length / BLOCK_ROWS) }, (_, block) => {
+    const first = block * BLOCK_ROWS;
+    const rows = file.rows.slice(first, first + BLOCK_ROWS);
     return (
-      <Fragment key={index}>
-        {row && <Row row={row} file={fileIndex} index={index} onCompose={review.compose} />}
-        {after && <Notes notes={after} review={review} />}
-      </Fragment>
+      <div key={first} className={styles.block} style={{ '--rows': rows.length } as CSSProperties}>
+        {rows.map((row, offset) => {
+          const index = first + offset;
+          const after = notes?.get(index);
+          return (
+            <Fragment key={index}>
+              {row && <Row row={row} file={fileIndex} index={index} onCompose={review.compose} />}
+              {after && <Notes notes={after} review={review} />}
+            </Fragment>
+          );
+        })}
+      </div>
     );
   });
 

@@ -137,6 +137,7 @@ function Writing({ placeholder, action, text, error, lead, onChange, onSend, onC
     const home = own.closest('article') ?? own.closest(`.${styles.notes}`)?.previousElementSibling;
     field.focus();
     field.setSelectionRange(field.value.length, field.value.length);
+    own.scrollIntoView({ block: 'nearest' });
     return () => {
       if (own.contains(document.activeElement)) (home as HTMLElement | null)?.focus({ preventScroll: true });
     };

@@ -12,6 +12,7 @@ import type {
 import { boxApi } from '../../foundation/api.ts';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
+import { isEqual } from '../../rules/keep-same.ts';
 import { isObj } from '../../rules/values.ts';
 import { carriedOut } from '../forge/carried-out.ts';
 import {
@@ -44,6 +45,10 @@ interface ReviewFields {
 /** What was typed after `sent` went off. */
 const restOf = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).trimStart() : text;
+
+/** Words that didn't get through, before those that were typed elsewhere since. */
+const handedBack = (unsent: string, typedSince: string): string =>
+  typedSince.trim() ? `${unsent}\n\n${typedSince}` : unsent;
 
 export class OpenReview {
   readonly store = createStore<ReviewFields>(() => ({
@@ -108,7 +113,7 @@ export class OpenReview {
   }
 
   compose = (anchor: LineAnchor, placement: NotePlacement): void => {
-    if (this.fields.composing?.anchor === anchor) return;
+    if (isEqual(this.fields.composing?.anchor, anchor)) return;
     this.store.setState({ composing: { anchor, placement }, draftText: '', composeError: null });
   };
 
@@ -120,7 +125,11 @@ export class OpenReview {
     if (!composing || !body) return;
     const { path, line, side } = composing.anchor;
     const isOpen = () => this.fields.composing?.anchor === composing.anchor;
-    const tell = (composeError: string | null) => this.store.setState({ composeError });
+    const tell = (composeError: string | null) => {
+      if (composeError && !isOpen())
+        this.store.setState({ composing, draftText: handedBack(draftText, this.fields.draftText) });
+      this.store.setState({ composeError });
+    };
     await this.write(`add ${path} ${side} ${line}`, "Couldn't add the comment.", tell, async () => {
       await this.change({ op: 'add', comment: { path, line, side, body } }, composing.placement);
       if (!isOpen()) return;
@@ -161,7 +170,12 @@ export class OpenReview {
   postReply = async (): Promise<void> => {
     const { replyingTo: threadId, replyText: body } = this.fields;
     if (threadId === null || !body.trim()) return;
-    await this.write(`reply ${threadId}`, "Couldn't post the reply.", this.tellAt(threadId), async () => {
+    const tell = (error: string | null) => {
+      if (error && this.fields.replyingTo !== threadId)
+        this.store.setState({ replyingTo: threadId, replyText: handedBack(body, this.fields.replyText) });
+      this.tellAt(threadId)(error);
+    };
+    await this.write(`reply ${threadId}`, "Couldn't post the reply.", tell, async () => {
       carriedOut(await boxApi().forgeThreadReply({ ...this.target, threadId, body }));
       void this.load(true);
       if (this.fields.replyingTo !== threadId) return;

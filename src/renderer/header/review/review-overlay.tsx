@@ -1,6 +1,6 @@
 /** A review from the inbox, over the whole window. */
 import { X } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { ForgeInboxItem } from '../../../shared/forge.ts';
 import { TRAFFIC_LIGHT_INSET_PX } from '../../foundation/explorer-layout.ts';
@@ -17,6 +17,11 @@ export function ReviewOverlay({ item, onClose }: { item: ForgeInboxItem; onClose
   const { repoKey, number, title, url } = item;
   const [layer, setLayer] = useState<HTMLElement | null>(null);
   useFocusTrap(layer, true);
+  // By a class: `:has` on the body would restyle the whole page at every letter.
+  useEffect(() => {
+    document.body.classList.add(styles.covered!);
+    return () => document.body.classList.remove(styles.covered!);
+  }, []);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     event.preventDefault();

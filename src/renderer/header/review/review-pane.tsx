@@ -7,6 +7,7 @@ import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
+import { usePageEvent } from '../../foundation/page-events.ts';
 import { countOf } from '../../rules/format.ts';
 import { ReviewFile } from './diff-file.tsx';
 import { Notes } from './notes.tsx';
@@ -31,6 +32,10 @@ export function ReviewPane({ target, sessionId, prUrl, shown = true }: ReviewPan
   useEffect(() => {
     if (shown) void review.load(review.store.getState().result !== null);
   }, [review, shown]);
+  // Writes name only the folder: after a change of branch the old diff and verdict mustn't stand for the new one.
+  usePageEvent('brelo-pull-request-changed', ({ cwd }) => {
+    if (shown && cwd === key) void review.load(true);
+  });
   const loading = useStoreOf(review.store, fields => fields.loading);
   const result = useStoreOf(review.store, fields => fields.result);
   const draft = useStoreOf(review.store, fields => fields.draft);

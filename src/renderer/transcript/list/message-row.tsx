@@ -14,6 +14,7 @@ import { pastVerbFor, turnFailureOf } from '../../stream/turns.ts';
 import { Linkified } from '../text/links.tsx';
 import { ToolGroupRow } from '../tools/group.tsx';
 import { DisclosureChevron } from '../tools/tool-card.tsx';
+import { NoteOfMessage } from '../voice/in-rows.tsx';
 import { useArrival } from './arrival.ts';
 import { AssistantPart } from './assistant-part.tsx';
 import { hasMedia, type LiveEmbeds, NO_EMBEDS } from './embeds.ts';
@@ -120,6 +121,7 @@ function UserRow({ message, command, entering }: UserRowProps) {
           <Linkified text={isInline ? text.slice(token.length) : text} paths />
         </MessageBubble>
       )}
+      <NoteOfMessage messageId={id} />
     </>
   );
 }

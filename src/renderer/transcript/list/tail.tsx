@@ -2,6 +2,7 @@
 import { type ReactNode, useRef } from 'react';
 import type { TodoItem } from '../../../shared/transcript.ts';
 import { classes } from '../../foundation/kit/classes.ts';
+import { NoteOnItsWay } from '../voice/in-rows.tsx';
 import { ActiveTodos } from './active-todos.tsx';
 import styles from './transcript.module.css';
 import { type Work, WorkingIndicator } from './working-indicator.tsx';
@@ -24,6 +25,7 @@ export const TranscriptTail = ({ context }: { context: TailContext }) => {
   const isEnding = hasWorked.current && !running && !isEnded;
   return (
     <div className={classes(styles.column, styles.tail)}>
+      <NoteOnItsWay />
       <div className={classes(styles.working, isEnding && styles.ending)}>
         <WorkingIndicator {...{ running, liveTurn, progress, toolGroup, showThinking }} />
       </div>

@@ -1,0 +1,90 @@
+/** A recording's way to the box, and its words' way into the composer. Nothing here tries again by itself. */
+import type { VoiceNote } from '../../../shared/box-services.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { nowMs } from '../../foundation/clock.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { failureText } from '../../rules/failures.ts';
+import { type PendingVoiceNote, withNote } from '../../transcript/voice/notes.ts';
+import type { ComposerController } from '../controller.ts';
+import type { VoiceHost } from './late-views.ts';
+import type { VoiceRecording } from './recorder.ts';
+
+const NO_SPEECH = "Didn't catch any speech. Try again, a little louder or closer to the mic.";
+
+/** The words take the selection's place, with a blank towards whatever they would touch. */
+export function insertWords(text: string, words: string, start = text.length, end = start) {
+  const [prefix, suffix] = [text.slice(0, start), text.slice(end)];
+  const head = prefix + (/\S$/.test(prefix) ? ' ' : '') + words;
+  return { input: head + (/^\S/.test(suffix) ? ' ' : '') + suffix, caret: head.length };
+}
+
+/** Shows a note as on its way, and answers how to end that. A later note that has taken the place keeps it. */
+function showPending({ notes }: VoiceHost, pending: PendingVoiceNote) {
+  notes?.setState({ pending });
+  return {
+    end: (note?: VoiceNote) =>
+      notes?.setState(held => ({
+        notes: note ? withNote(held.notes, note) : held.notes,
+        pending: held.pending === pending ? null : held.pending,
+      })),
+    fail: (noteId: string, error: string) => notes?.setState({ pending: { ...pending, noteId, error } }),
+  };
+}
+
+/** Where the composer has gone meanwhile, the words wait for the next one and aren't sent. */
+function submitNextTick(composer: ComposerController, host: VoiceHost): void {
+  setTimeout(() => composer.inputRef.current && host.submit());
+}
+
+export async function uploadNote(
+  { blob, mime, durationMs, peaks }: VoiceRecording,
+  composer: ComposerController,
+  host: VoiceHost,
+  sends: boolean,
+): Promise<void> {
+  const pending = showPending(host, { peaks, durationMs });
+  try {
+    const { sessionId } = composer.transcript;
+    const reply = await boxApi().voiceUploadNote({ sessionId, buffer: blob, mime, durationMs, peaks });
+    if (!reply.ok) {
+      if (reply.status === 409 && reply.id && host.notes) return pending.fail(reply.id, reply.error);
+      throw new Error(reply.error || `Voice upload failed (${reply.status})`);
+    }
+    pending.end(reply.note);
+    const words = reply.note.transcript.trim();
+    if (!words) return useStore.getState().setSystemNotice(NO_SPEECH);
+    const field = composer.inputRef.current;
+    const held = composer.writing.getState().input;
+    const { input, caret } = insertWords(held, words, field?.selectionStart, field?.selectionEnd);
+    composer.changeWriting(() => ({ input }));
+    composer.focusInput(caret);
+    if (sends) submitNextTick(composer, host);
+  } catch (error) {
+    pending.end();
+    host.setSendError(failureText(error));
+  }
+}
+
+/** Has the box transcribe the failed note again, and sends its words with whatever the composer holds. */
+export async function retryNote(id: string, composer: ComposerController, host: VoiceHost): Promise<void> {
+  const failed = host.notes?.getState().pending;
+  if (!failed?.error) return;
+  const { peaks, durationMs } = failed;
+  const pending = showPending(host, { peaks, durationMs });
+  try {
+    const reply = await boxApi().voiceRetryNote(id);
+    if (!reply.ok) throw new Error(reply.error);
+    const { transcript } = reply;
+    if (!transcript) throw new Error('Transcription failed');
+    const { sessionId } = composer.transcript;
+    const stored = { mime: 'audio/webm', createdAt: nowMs(), expiresAt: null, audioAvailable: true };
+    pending.end({ id, sessionId, transcript, peaks, durationMs, ...stored });
+    const words = transcript.trim();
+    if (!words) return;
+    composer.changeWriting(({ input }) => ({ input: input ? `${input}\n${words}` : words }));
+    composer.focusInput();
+    submitNextTick(composer, host);
+  } catch (error) {
+    pending.fail(id, failureText(error));
+  }
+}

@@ -1,0 +1,120 @@
+/** Speaking, with the browser's own fake microphone: notes, dictation, and a call in a build with the voice switch. */
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test } from 'vitest';
+import { REFUSED_KEY, TRANSCRIPT } from '../box/answers/voice.ts';
+import type { Fixture } from '../box/box.ts';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { dist } from '../support/desktop.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+const withKey: Fixture = agents => {
+  workday(agents);
+  agents.core.state.config.groqApiKey = 'key';
+};
+
+async function startSpeaking(program?: string) {
+  const flags = '--use-fake-device-for-media-stream --mute-audio';
+  const paired = await startPaired(withKey, 0, { flags, program });
+  onTestFinished(paired.stop);
+  const { page } = paired;
+  await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
+  const button = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true });
+  await button('hold to talk').waitFor();
+  return { ...paired, button };
+}
+
+test('a note goes as words and is played; one that the box could not transcribe is sent again', async () => {
+  const { box, page, button } = await startSpeaking();
+  const spoken = page.locator('[data-role=user]', { hasText: TRANSCRIPT });
+  const speak = async () => {
+    await page.keyboard.press('Control+Shift+M');
+    await page.locator('[data-take]', { hasText: /0:(0[2-9]|[1-5]\d)/ }).waitFor();
+  };
+
+  for (const say of ['They add up.', 'They still do.']) box.script([{ say }]);
+
+  await speak();
+  await page.keyboard.press('Space');
+  await page.getByText('paused · space resume').waitFor();
+  await expectAccessible(page);
+  await page.keyboard.press('Enter');
+  await button('Play voice note').click();
+  await button('Pause voice note').waitFor();
+  await button('Play voice note').waitFor();
+
+  box.state.config.groqApiKey = REFUSED_KEY;
+  await speak();
+  await button('recording — tap to send').click();
+  await page.getByText('transcription failed').waitFor();
+  await expectAccessible(page);
+  box.state.config.groqApiKey = 'key';
+  await button(/^Retry$/).click();
+  await expect.poll(() => spoken.getByRole('button', { name: 'Play voice note' }).count()).toBe(2);
+  expect(box.requests.filter(({ name }) => name.startsWith('POST /api/voice'))).toHaveLength(3);
+
+  // Escape discards a take; the shortcut only puts its words at the caret.
+  await promptField(page).fill('Before after');
+  for (const _ of 'after') await page.keyboard.press('ArrowLeft');
+  await speak();
+  await page.keyboard.press('Escape');
+  await speak();
+  await page.keyboard.press('Control+Shift+M');
+  await expect.poll(() => promptField(page).inputValue()).toBe(`Before ${TRANSCRIPT} after`);
+  await page.keyboard.type('!');
+  expect(await promptField(page).inputValue()).toBe(`Before ${TRANSCRIPT}! after`);
+
+  await page.reload();
+  await spoken.getByRole('button', { name: 'Play voice note' }).nth(1).waitFor();
+});
+
+test('a draft takes dictation, and a refused microphone says so', async () => {
+  const { page, button } = await startSpeaking();
+  await page.keyboard.press('Control+T');
+  const prompt = page.getByRole('textbox', { name: 'Prompt' });
+  await prompt.fill('First:');
+  await button('hold to speak').click({ delay: 3000 });
+  await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT}`);
+
+  await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  const { origin } = new URL(page.url());
+  await browser.send('Browser.setPermission', {
+    permission: { name: 'microphone' },
+    setting: 'denied',
+    origin,
+  });
+  await button('hold to talk').click();
+  await expect.poll(() => page.getByText('Microphone permission denied.').count()).toBe(2);
+});
+
+test('a call opens, speaks with the box, is parked and hung up', { timeout: 180_000 }, async () => {
+  const build = `import('./scripts/bundle.mjs').then(code => code.buildClient(process.argv[1]))`;
+  await promisify(execFile)(process.execPath, ['-e', build, join(dist, 'voice')], {
+    cwd: join(dist, '..'),
+    env: { ...process.env, NODE_ENV: 'production', VITE_BRELO_VOICE: '1' },
+  });
+  const { box, page, button } = await startSpeaking('voice/host/main.js');
+  const { heard } = box.voiceCalls;
+  const opening = page.context().waitForEvent('page');
+  await button('Call the CTO').dblclick();
+  const call = await opening;
+  const press = (name: string) => call.getByRole('button', { name }).click();
+
+  await press('Talk');
+  await call.getByText('It is on staging. The backfill is half through.').first().waitFor();
+  await expect.poll(() => heard.some(({ type, ms }) => type === 'played' && ms === 0)).toBe(true);
+  expect(heard.find(({ type }) => type === 'audio')?.delta).toHaveLength(1280);
+  await press('Mute');
+  await expectAccessible(call);
+
+  await press('Park');
+  await expect.poll(() => heard.at(-1)).toEqual({ type: 'control', action: 'park' });
+  await button('Call the CTO').click();
+  expect(page.context().pages()).toHaveLength(2);
+  // The window may be gone before the click is over.
+  await Promise.all([call.waitForEvent('close'), press('Hang up').catch(() => {})]);
+  await expect.poll(() => heard.at(-1)).toEqual({ type: 'control', action: 'hangup' });
+});
