@@ -1,10 +1,5 @@
 /** When a limit resets, in words. */
-import {
-  formatTimerDuration,
-  RESET_DATE_TIME_FMT,
-  RESET_DAY_TIME_FMT,
-  RESET_TIME_FMT,
-} from './format.ts';
+import { formatTimerDuration, RESET_DATE_TIME_FMT, RESET_DAY_TIME_FMT, RESET_TIME_FMT } from './format.ts';
 import { isFiniteNum } from './values.ts';
 
 export const HOUR_MS = 3_600_000;

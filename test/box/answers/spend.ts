@@ -136,15 +136,13 @@ export function spend({ state, now }: BoxCore): Family {
       price: 'by its price list',
     })),
     activityCaption: 'Everything the optimizer changed, newest first.',
-    activity: state.work
-      .slice(0, 3)
-      .map(({ at, agent, tokensTrimmed }, i) => ({
-        id: String(i),
-        ts: at,
-        headline: `Trimmed ${tokensTrimmed / 1000}k tokens of old tool output`,
-        detail: agent,
-        rolledBack: i === 2,
-      })),
+    activity: state.work.slice(0, 3).map(({ at, agent, tokensTrimmed }, i) => ({
+      id: String(i),
+      ts: at,
+      headline: `Trimmed ${tokensTrimmed / 1000}k tokens of old tool output`,
+      detail: agent,
+      rolledBack: i === 2,
+    })),
     activityEmpty: 'It has changed nothing yet.',
   });
   return {
