@@ -8,10 +8,11 @@ import { attach, type Client, createHome, type Home, startClient } from '../supp
 import { canHaveScreen, startScreen } from '../support/screen.ts';
 
 declare const heard: string[];
+declare const lastMenu: Event | undefined;
 
-const LISTENS = `<script>heard = []; addEventListener('keydown', event => {
+const LISTENS = `<script>heard = []; lastMenu = undefined; addEventListener('keydown', event => {
   if (!/^(Control|Shift|Alt)$/.test(event.key)) heard.push(event.defaultPrevented && top === self ? 'too late' : event.key)
-}, true)</script>`;
+}, true); addEventListener('contextmenu', event => (lastMenu = event), true)</script>`;
 const PAGE = `<!doctype html><title>Probe</title>${LISTENS}
   <p id="text" style="width: 300px">Some words on the page</p> <input id="field">
   <input id="greedy" onkeydown="event.stopPropagation()">
@@ -102,12 +103,13 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
   });
 
   test('a right click gives a menu in a field and on a selection, and nowhere else', async () => {
-    await page.evaluate(() => heard.splice(0));
-    // An open menu would take the key.
-    await click('[name=sandboxed]', '3');
-    await pressLast(page.frame({ name: 'sandboxed' })!);
-    await click('#text', '3');
-    await pressLast(page);
+    for (const [selector, place] of [
+      ['[name=sandboxed]', page.frame({ name: 'sandboxed' })!],
+      ['#text', page],
+    ] as const) {
+      await click(selector, '3');
+      await expect.poll(() => place.evaluate(() => lastMenu?.defaultPrevented)).toBe(true);
+    }
     for (const selector of ['#field', '#text']) {
       if (selector === '#text') await page.locator(selector).selectText();
       const before = await screen.countWindows();

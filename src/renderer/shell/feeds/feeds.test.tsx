@@ -315,3 +315,23 @@ test('updates are looked for on each connection, with the versions that run', as
   expect(store().serverUpdatePrompt).toEqual({ version: '1.6.0', notesUrl: null });
   expect(serverUpdateCheck).toHaveBeenCalledTimes(2);
 });
+
+test('a release that the host has found by itself is offered, and looked at once', async () => {
+  const autoUpdateCheck = vi.fn(async () => {
+    if (autoUpdateCheck.mock.calls.length < 5) announce({ version: '1.6.0' });
+    return { supported: true, available: true, version: '1.6.0' };
+  });
+  let announce = (_: { version: string }) => {};
+  install({
+    autoUpdateCheck,
+    onAutoUpdateAvailable: callback => {
+      announce = callback;
+      return () => {};
+    },
+  });
+  mount();
+  announce({ version: '1.6.0' });
+  await wait();
+  expect(store().updateTargets[0]).toMatchObject({ id: 'desktop', available: true });
+  expect(autoUpdateCheck).toHaveBeenCalledTimes(1);
+});

@@ -33,8 +33,15 @@ export function useUpdatesFeed({
   useSubscriptions(api => {
     const { setUpdatePrompt, setDesktopDownloadPercent, setUpdateError, setServerUpdatePrompt } =
       useStore.getState();
+    let announced: string | undefined;
     return [
       api.onServerUpdateProgress?.(progress => useStore.getState().setServerUpdateProgress(progress)),
+      // The host's own look, every few hours. Ours makes it tell again, so each version is followed up once.
+      api.onAutoUpdateAvailable?.(({ version }) => {
+        if (version === announced) return;
+        announced = version;
+        lookForUpdates();
+      }),
       api.onAutoUpdateDownloaded?.(({ version, releaseName }) => setUpdatePrompt({ version, releaseName })),
       api.onAutoUpdateProgress?.(({ percent }) => setDesktopDownloadPercent(clampPercent(percent))),
       api.onAutoUpdateError?.(setUpdateError),
