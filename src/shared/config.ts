@@ -1,4 +1,6 @@
 /** The two configuration records: the desktop's own small file, and the box's settings. */
+import type { BudgetSettings } from './background-work.ts';
+import type { CtoSettings } from './cto-details.ts';
 
 export type ThemePreference = 'light' | 'dark' | 'system';
 
@@ -29,7 +31,9 @@ export interface ModelRef {
 }
 
 /** The box's configuration. Every key may be missing; the store gives the defaults. */
-export interface AppConfig {
+export interface AppConfig extends CtoSettings {
+  /** Written one setting at a time, and read through the budget's status. */
+  backgroundWork?: Partial<BudgetSettings>;
   serverUrl?: string;
   boxId?: string;
   boxToken?: string;

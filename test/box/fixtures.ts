@@ -6,6 +6,7 @@ import { tellJob } from './agents/job-turn.ts';
 import { GUARD, PROPOSE_PLAN, ROUTES_DIFF } from './agents/unscripted.ts';
 import { keepSecrets } from './answers/secrets.ts';
 import { hoursOfWork } from './answers/spend.ts';
+import { addCtoDetails } from './cto-details-fixture.ts';
 import { onTheForge, withArtifacts } from './forge-fixture.ts';
 import { bash, edit, grep, read, type Step, todo } from './script.ts';
 import { settledIn } from './settings-fixture.ts';
@@ -60,6 +61,7 @@ const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 360"><
 export function workday(agents: Agents) {
   const { core } = agents;
   const { state } = core;
+  addCtoDetails(core);
   const [deploy, keys] = addProject(agents, 'infra', 'feat/billing', [
     'Deploy billing service',
     'Rotate database keys',

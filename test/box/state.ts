@@ -33,6 +33,7 @@ import type { Message, RunView } from '../../src/shared/transcript.ts';
 import type { Project } from '../../src/shared/workspace.ts';
 import { type AccessState, emptyAccess } from './access-state.ts';
 import type { Work } from './answers/spend.ts';
+import { type CtoDetailsState, emptyCtoDetails } from './cto-details-state.ts';
 import { emptyForge, type ForgeState } from './forge-state.ts';
 import { emptySettings, type SettingsState } from './settings-state.ts';
 
@@ -82,6 +83,7 @@ export interface ChatSession {
 
 export interface BoxState {
   config: AppConfig;
+  ctoDetails: CtoDetailsState;
   settings: SettingsState;
   projects: Project[];
   sessions: Map<string, ChatSession>;
@@ -133,6 +135,7 @@ export const absolute = (path: string) => path.replace(/^~(?=\/|$)/, HOME).repla
 
 export const emptyState = (): BoxState => ({
   config: {},
+  ctoDetails: emptyCtoDetails(),
   settings: emptySettings(),
   projects: [],
   sessions: new Map(),

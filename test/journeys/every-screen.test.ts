@@ -11,6 +11,7 @@ import { workday } from '../box/fixtures.ts';
 import { talkNonsense } from '../box/nonsense.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { promptField, startPaired } from '../support/paired.ts';
+import { openTerminal } from '../support/terminal.ts';
 
 const ROUNDS = Number(process.env.NONSENSE_ROUNDS ?? 2);
 /** What a spoilt answer has taken away never comes, so a visit waits no longer for it than this. */
@@ -77,6 +78,8 @@ const SCREENS: [name: string, ...steps: (() => Promise<unknown>)[]][] = [
     () => press('Clone from'),
     () => shown('storefront'),
   ],
+  ['a file beside the chat', findFile, () => page.keyboard.press('Enter'), () => shown('Invoices live in')],
+  ['a terminal', () => open('Rotate database keys'), () => openTerminal(page)],
   ['the session palette', () => press('Search sessions'), () => shown('navigate')],
   ['a new session', () => press('New session'), () => shown('worktree')],
   ['a new workspace', () => press('New workspace'), () => shown(/Found \d+ repositor/)],
@@ -92,6 +95,14 @@ async function handOff() {
   await promptField(page).fill('/handoff go on');
   await promptField(page).press('Enter');
   await shown('Look at git status first');
+}
+
+async function findFile() {
+  await open('Rotate database keys');
+  await press('Show file explorer');
+  await page.getByLabel('Filter files').press('Control+P');
+  await page.getByPlaceholder('Go to file…').fill('billing.md');
+  await page.getByRole('option', { name: 'billing.md' }).first().waitFor();
 }
 
 async function openArtifacts() {
@@ -125,7 +136,11 @@ afterAll(() => client?.stop());
 /** A new run of the box, so that it tells everything again and not only what the page hasn't saved. */
 async function startAnew() {
   box.restart();
-  await page.evaluate(() => localStorage.removeItem('brelo:artifacts:open'));
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) {
+      if (/^brelo:(artifacts:open|explorer:|session:.*:mode$)/.test(key)) localStorage.removeItem(key);
+    }
+  });
   await page.reload();
   await page.getByRole('main').waitFor();
 }

@@ -66,6 +66,13 @@ test('a path in a reply opens at its lines; viewer, tree and badges follow the a
   await row('src/new.ts').waitFor();
   await row('src/rates.ts').getByTitle('Modified').waitFor();
   await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThanOrEqual(1);
+
+  change(files => {
+    const path = `${SPECIAL}/src/rates.ts`;
+    files.set(path, `// Only\n// above\n${files.get(path)}`);
+  });
+  await shows('10005 lines');
+  await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThanOrEqual(1);
   await expectAccessible(page);
 });
 

@@ -81,8 +81,16 @@ test('what a program copies is pasted once, and what is found can be copied', as
   await run(String.raw`clear; printf '\e]52;c;%s\a' ${Buffer.from('café ✓').toString('base64')}`);
   await expect.poll(clipboard).toBe('café ✓');
   await page.keyboard.type('echo "<');
+  // A clipboard that answers only once the keys behind the paste have been pressed.
+  await page.evaluate(() => {
+    const { clipboard } = navigator;
+    const read = clipboard.readText.bind(clipboard);
+    const entered = new Promise(resolve =>
+      addEventListener('keyup', ({ key }) => key === 'Enter' && resolve(null), true),
+    );
+    clipboard.readText = () => entered.then(read);
+  });
   await page.keyboard.press('Control+Shift+V');
-  await shows(/<café ✓/);
   await run('>"');
   await shows('<café ✓>');
 

@@ -25,6 +25,14 @@ async function findBarriers(page: Page): Promise<string[]> {
             ({ element }) =>
               id !== 'label-content-name-mismatch' || !element?.matches('[data-rail-row]:has([role="img"])'),
           )
+          // The CTO's ways back are short on the screen, and say in full where they lead.
+          .filter(
+            ({ element }) =>
+              id !== 'label-content-name-mismatch' ||
+              !element?.matches(
+                '[aria-label="Back to the CTO overview"], [aria-label="Back to CTO settings"]',
+              ),
+          )
           .map(({ html, failureSummary }) => `${id}: ${html.slice(0, 200)}\n${failureSummary}`),
       );
   }, MEANT_TO_BE_PALE);

@@ -1,5 +1,5 @@
 /** Makes an unpacked release an application of this user's: no root, and nothing outside the home folder. */
-import { cp, mkdir, rm, symlink } from 'node:fs/promises';
+import { cp, mkdir, rename, rm, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { channelConfig, type Release } from '../../shared/release-channels.ts';
@@ -22,8 +22,11 @@ export async function install({ version, channel }: Release, unpacked: string, e
   const name = id === 'prod' ? LAUNCHER : `${LAUNCHER}-${id}`;
   const launcher = join(programs, name);
   await mkdir(programs, { recursive: true });
-  await rm(launcher, { force: true });
-  await symlink(join(installation.current, LAUNCHER), launcher);
+  // An earlier launcher stays until the new one takes its place.
+  const link = join(programs, `.${name}`);
+  await rm(link, { force: true });
+  await symlink(join(installation.current, LAUNCHER), link);
+  await rename(link, launcher);
 
   const command = env.PATH?.split(delimiter).includes(programs) ? name : launcher;
   const said = [`${appName} ${version} is installed. Start it from your menu, or with ${command}`];

@@ -1,6 +1,7 @@
 import { Activity, useEffect, useLayoutEffect, useState } from 'react';
+import { openBackgroundWorkSettings } from '../cto/budget/budget-link.tsx';
 import { classes } from '../foundation/kit/classes.ts';
-import { raisePageEvent, type SettingsSection, usePageEvent } from '../foundation/page-events.ts';
+import { type SettingsSection, usePageEvent } from '../foundation/page-events.ts';
 import { useSettingValues } from './apply-setting.ts';
 import { EntryField } from './fields/entry-field.tsx';
 import { readHostSettings } from './host-settings.ts';
@@ -54,7 +55,7 @@ export function Settings({ onClose, initialSection, ...updates }: SettingsProps)
     setQuery('');
     select(section);
     focusTab(section);
-    if (section === 'background') raisePageEvent('brelo-open-settings', { section, backgroundWork: true });
+    if (section === 'background') openBackgroundWorkSettings();
   }
 
   const wanted = query.trim();

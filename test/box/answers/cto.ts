@@ -13,8 +13,6 @@ export function cto({ state, send, now }: BoxCore): Family {
       'GET /api/cto/digest': () => ({ json: { digest: null, stale: false } }),
       'GET /api/cto/cards': () => ({ json: { cards: [] } }),
       'GET /api/cto/finished': () => ({ json: { items: [] } }),
-      'GET /api/cto/health': () => ({ json: { stats: [], calibration: null } }),
-      'GET /api/cto/ledger': () => ({ json: { rows: [], nextBefore: null } }),
       'GET /api/cto/suggest/held': () => ({ json: { rows: [], count: 0 } }),
       'GET /api/cto/tonight': () => ({ json: { tasks: [], window: null } }),
       'POST /api/cto/pause': () => tell({ dot: 'paused', pausedAt: now() }),

@@ -81,7 +81,9 @@ export function workspace(agents: Agents): Family {
 
   const calls: Calls = {
     'config:get': () => state.config,
-    'config:update': patch => {
+    'config:update': ({ backgroundWork: budget, ...patch }) => {
+      if (budget)
+        state.config = { ...state.config, backgroundWork: { ...state.config.backgroundWork, ...budget } };
       for (const [path, value] of Object.entries(patch)) state.config = setKey(state.config, path, value);
       core.configChanged();
       return state.config;

@@ -60,6 +60,7 @@ export class PtyScreen {
     if (this.fit()) resizePty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
   });
   private stopListening: Stop | undefined;
+  private typed = Promise.resolve();
   private closed = false;
 
   constructor(
@@ -154,8 +155,12 @@ export class PtyScreen {
     for (let at = 0; at < data.length; at += WRITE_SLICE) this.widget.write(data.slice(at, at + WRITE_SLICE));
   }
 
-  private type(data: string): void {
-    if (data) void writeToPty(this.pty.sessionKey, data);
+  /** The clipboard takes a moment to answer, and the Enter behind a paste must not overtake it. */
+  private type(input: string | Promise<string>): void {
+    this.typed = this.typed.then(async () => {
+      const data = await input;
+      if (data) void writeToPty(this.pty.sessionKey, data);
+    });
   }
 
   /** True when the widget is to ignore the key. */
@@ -174,7 +179,7 @@ export class PtyScreen {
         copy(this.widget.getSelection());
         break;
       case 'paste':
-        navigator.clipboard.readText().then(text => this.type(text), ignore);
+        this.type(navigator.clipboard.readText().catch(() => ''));
         break;
       case 'find':
         this.onFind();

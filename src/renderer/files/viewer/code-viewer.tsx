@@ -39,18 +39,23 @@ function targetExtension(doc: Text, start: number, end: number): Extension {
   ];
 }
 
-/** The widget keeps a place that the edit leaves alone. With changes above and below it, the edit spans it. */
+/**
+ * The place is always asked for: the widget's own hold on it doesn't outlast the marking of the target, which follows
+ * each edit. With changes above and below the reader, the edit spans the place, and it has to be looked for.
+ */
 function replaceText(view: EditorView, from: string, to: string): void {
-  const changes = minimalChange(from, to);
-  const scrolled = view.scrollDOM.getBoundingClientRect().top - view.documentTop;
-  const first = view.lineBlockAtHeight(scrolled);
-  const isSpanned = changes.from < first.from && first.from < changes.to;
-  const backToPlace = () =>
-    EditorView.scrollIntoView(findPlaceAgain(from, to, first.from), {
-      y: 'start',
-      yMargin: first.top - scrolled,
-    });
-  view.dispatch({ changes, effects: isSpanned ? backToPlace() : [] });
+  const edit = minimalChange(from, to);
+  const changes = view.state.changes(edit);
+  const { top } = view.scrollDOM.getBoundingClientRect();
+  const first = view.lineBlockAtHeight(top - view.documentTop).from;
+  const isSpanned = edit.from < first && first < edit.to;
+  const backToPlace = isSpanned
+    ? EditorView.scrollIntoView(findPlaceAgain(from, to, first), {
+        y: 'start',
+        yMargin: (view.coordsAtPos(first)?.top ?? top) - top,
+      })
+    : view.scrollSnapshot().map(changes);
+  view.dispatch({ changes, effects: first > 0 ? backToPlace : [] });
 }
 
 interface CodeViewerProps {

@@ -12,9 +12,16 @@ export function minimalChange(from: string, to: string): { from: number; to: num
 
 const RECOGNISED_BY_CHARS = 120;
 
-/** Where the words at `at` stand in the new text: the nearest place that has them, or else the same one. */
+/** The start of the line of `to` that has the number of the line at `at` in `from`, or of its last. */
+function sameLine(from: string, to: string, at: number): number {
+  const linesAbove = from.slice(0, at).split('\n').length - 1;
+  const lines = to.split('\n', linesAbove + 1);
+  return lines.slice(0, -1).reduce((start, line) => start + line.length + 1, 0);
+}
+
+/** Where the line at `at` stands in the new text: the nearest place that has its words, or else the same line. */
 export function findPlaceAgain(from: string, to: string, at: number): number {
   const words = from.slice(at, at + RECOGNISED_BY_CHARS);
   const places = [to.indexOf(words, at), to.lastIndexOf(words, at)].filter(place => place >= 0);
-  return places.sort((a, b) => Math.abs(a - at) - Math.abs(b - at))[0] ?? Math.min(at, to.length);
+  return places.sort((a, b) => Math.abs(a - at) - Math.abs(b - at))[0] ?? sameLine(from, to, at);
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PeekResult } from '../../transcript/media/peek.ts';
 import { linkTarget } from './follow-link.ts';
-import { minimalChange } from './text-change.ts';
+import { findPlaceAgain, minimalChange } from './text-change.ts';
 import { afterLoad } from './use-file.ts';
 
 const OUTCOMES = {
@@ -29,6 +29,10 @@ test.each([
   ['aaa', 'aa', { from: 2, to: 3, insert: '' }],
   ['a', 'a\n', { from: 1, to: 1, insert: '\n' }],
 ])('%j becomes %j by one edit', (from, to, change) => expect(minimalChange(from, to)).toEqual(change));
+
+test('a line whose words have changed is found again by its number', () => {
+  expect(findPlaceAgain('a()\na()\na(1)\n', 'long()\nlong()\nlong(1)\n', 8)).toBe(14);
+});
 
 test.each([
   ['my%20notes.md?raw#l10-L20', { path: 'my notes.md', line: 10, endLine: 20 }],

@@ -1,5 +1,8 @@
 import { useState } from 'react';
 import type { KnowledgePatch, KnowledgeSettings } from '../../../shared/knowledge.ts';
+import { BackgroundStatusLine } from '../../cto/budget/status-line.tsx';
+import { KNOWLEDGE_WORK_TYPES } from '../../cto/budget/status-rows.ts';
+import { useBackgroundStatus } from '../../cto/budget/use-background-status.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Toggle } from '../../foundation/kit/form.tsx';
 import { Callout } from '../../foundation/kit/notes.tsx';
@@ -87,7 +90,7 @@ export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
         </SettingsRow>
       </Zone>
       <Zone>
-        {/* Place of: <BackgroundStatusLine label="Background work budget" subject="Knowledge" … /> */}
+        <KnowledgeBudget />
         {statusLines(settings).map(({ id, tone, text }) => (
           <Help key={id} tone={tone === 'warn' ? tone : undefined}>
             {text}
@@ -120,5 +123,19 @@ export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
         <RecentChanges projects={projects} />
       </Zone>
     </>
+  );
+}
+
+function KnowledgeBudget() {
+  const { state, refresh } = useBackgroundStatus(true);
+  const share = { workTypes: KNOWLEDGE_WORK_TYPES, noun: 'Knowledge work' };
+  return (
+    <BackgroundStatusLine
+      label="Background work budget"
+      subject="Knowledge"
+      state={state}
+      onRetry={refresh}
+      share={share}
+    />
   );
 }

@@ -3,6 +3,7 @@
  * a card that stands alone takes a `GroupCard`, several in one take a `Zone` each.
  */
 
+import { BackgroundWorkCard } from '../../cto/budget/background-work-card.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import type { SettingsSection } from '../../foundation/page-events.ts';
 import { ModelLedgerCard } from '../../models/cards/ledger-card.tsx';
@@ -54,8 +55,11 @@ function cardsOf({ section, onNavigated }: HostedCardsProps) {
         </>
       );
     case 'background':
-      // Place of: <GroupCard><BackgroundWorkCard /></GroupCard>
-      return null;
+      return (
+        <GroupCard>
+          <BackgroundWorkCard />
+        </GroupCard>
+      );
     case 'knowledge':
       return (
         <GroupCard title="Shared knowledge">

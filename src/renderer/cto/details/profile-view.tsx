@@ -1,0 +1,214 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import type { ProfileRender, Rhythm } from '../../../shared/cto-details.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { nowMs } from '../../foundation/clock.ts';
+import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
+import { Segmented } from '../../foundation/kit/form.tsx';
+import { Tag } from '../../foundation/kit/labels.tsx';
+import { useAction } from '../../foundation/use-action.ts';
+import { useAdoptingRead } from '../budget/use-adopting-read.ts';
+import { profileIn } from './answers.ts';
+import styles from './page.module.css';
+import { Faint, Page, Section, Unread } from './page.tsx';
+import { SkillRow } from './skill-row.tsx';
+import { accepted, tell, tellFailure, toldRead } from './telling.ts';
+import { clampUnit, interactionPairs, peakChip, relativeTime, rhythmLine, typedNumber } from './wording.ts';
+
+const readProfile = toldRead('the profile', async () => profileIn(await boxApi().ctoProfileGet()));
+
+export function ProfileView({ onBack }: { onBack: () => void }) {
+  const [tab, setTab] = useState<'profile' | 'journal'>('profile');
+  const read = useAdoptingRead('cto-profile', readProfile);
+  const profile = read.error ? null : read.data;
+  const entries = read.data?.journal.length;
+  const tabs = [
+    { id: 'profile', label: 'Profile' },
+    { id: 'journal', label: entries ? `Journal (${entries})` : 'Journal' },
+  ] as const;
+  return (
+    <Page
+      title="Profile & rhythm"
+      back={{ text: '‹', name: 'Back' }}
+      onBack={onBack}
+      tabs={<Segmented label="Profile & rhythm" options={tabs} value={tab} onChange={setTab} />}
+    >
+      {!profile && <Unread what="the profile" {...read} />}
+      {read.data && (
+        <div className={styles.parts} hidden={!profile || tab !== 'profile'}>
+          <ProfileTab profile={read.data} onChanged={reply => read.adopt(profileIn(reply))} />
+        </div>
+      )}
+      {profile && tab === 'journal' && (
+        <Section>
+          {entries === 0 && <Faint>No journal entries yet.</Faint>}
+          {profile.journal.map(entry => (
+            <JournalEntry key={entry.id} {...entry} onDeleted={read.reload} />
+          ))}
+        </Section>
+      )}
+      {profile && profile.skills.length + profile.journal.length + profile.sensitive.length === 0 && (
+        <Faint>Nothing here yet — the CTO fills this in as it learns.</Faint>
+      )}
+    </Page>
+  );
+}
+
+type Changed = (reply: unknown) => Promise<void>;
+
+function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged: Changed }) {
+  const { sensitive, skills, interaction, rhythm } = profile;
+  const [editor, setEditor] = useState<{ dimension: string; text: string } | null>(null);
+  const saveEdit = useAction(null, async () => {
+    const typed = typedNumber(editor?.text ?? '');
+    if (!editor || typed === null) return tellFailure('Enter a number between 0 and 1');
+    const edit = { dimension: editor.dimension, value: clampUnit(typed) };
+    const reply = await accepted(() => boxApi().ctoProfileEdit(edit), {
+      refused: 'Edit failed',
+      failed: "Couldn't save the edit",
+    });
+    if (!reply) return;
+    await onChanged(reply);
+    setEditor(open => (open === editor ? null : open));
+    tell(`Stated ${edit.dimension} as ${edit.value}`, `cto-edit-ok-${edit.dimension}`);
+  });
+  const pairs = interactionPairs(interaction);
+  return (
+    <>
+      {sensitive.length > 0 && (
+        <Section
+          title="Sensitive"
+          note="Inferred, not stored against you — shown only here, deletable. A deletion suppresses that inference for 90 days."
+        >
+          {sensitive.map(each => (
+            <Inference key={each.class} inference={each} onChanged={onChanged} />
+          ))}
+        </Section>
+      )}
+      <Section title="Skills">
+        {skills.length === 0 && (
+          <Faint>No skills inferred yet — they appear after the CTO has seen your work.</Faint>
+        )}
+        {skills.map(skill => (
+          <SkillRow
+            key={skill.dimension}
+            skill={skill}
+            typed={editor?.dimension === skill.dimension ? editor.text : null}
+            onType={text => setEditor(text === null ? null : { dimension: skill.dimension, text })}
+            onSave={() => saveEdit.run()}
+          />
+        ))}
+      </Section>
+      {pairs.length > 0 && (
+        <Section title="Interaction">
+          <div className={styles.pairs}>
+            {pairs.map(([label, text]) => (
+              <div key={label} className={styles.between}>
+                <span>{label}</span>
+                <span className={styles.name}>{text}</span>
+              </div>
+            ))}
+          </div>
+        </Section>
+      )}
+      {rhythm.dayCount > 0 && <RhythmSection rhythm={rhythm} />}
+    </>
+  );
+}
+
+function Inference({
+  inference,
+  onChanged,
+}: {
+  inference: ProfileRender['sensitive'][number];
+  onChanged: Changed;
+}) {
+  const suppress = useAction(null, async () => {
+    const words = { refused: "Couldn't delete", failed: "Couldn't delete the inference" };
+    const reply = await accepted(() => boxApi().ctoProfileSuppress({ inference: inference.class }), words);
+    if (!reply) return;
+    await onChanged(reply);
+    tell('Sensitive inference deleted for 90 days', `cto-sup-ok-${inference.class}`);
+  });
+  return (
+    <div className={styles.row}>
+      <Tag size="sm">{inference.label}</Tag>
+      <span className={styles.text}>{inference.text}</span>
+      <Button
+        tone="danger"
+        size="sm"
+        title="Delete this inference (90-day suppression)"
+        ariaDisabled={suppress.busy}
+        onClick={() => suppress.run()}
+      >
+        Delete
+      </Button>
+    </div>
+  );
+}
+
+function RhythmSection({ rhythm }: { rhythm: Rhythm }) {
+  const most = Math.max(1, ...rhythm.histogram);
+  const bars = rhythm.histogram.map((count, hour) => ({
+    title: `${hour}:00 − ${count}`,
+    height: `${Math.max(2, (100 * count) / most)}%`,
+  }));
+  return (
+    <Section title="Rhythm">
+      <div className={styles.pairs}>
+        <p>{rhythmLine(rhythm)}</p>
+        {rhythm.components.length > 0 && (
+          <div className={styles.wrap}>
+            Workday peaks:
+            {rhythm.components.map(peakChip).map(({ text, title }) => (
+              <span key={title} className={styles.ref} title={title}>
+                {text}
+              </span>
+            ))}
+          </div>
+        )}
+        <div className={styles.histogram}>
+          {bars.map(({ title, height }) => (
+            <i key={title} title={title} style={{ height }} />
+          ))}
+        </div>
+        <div className={classes(styles.between, styles.mono, styles.small)}>
+          <span>0:00</span>
+          <span>12:00</span>
+          <span>24:00</span>
+        </div>
+      </div>
+    </Section>
+  );
+}
+
+function JournalEntry({
+  id,
+  text,
+  created,
+  refs,
+  onDeleted,
+}: ProfileRender['journal'][number] & { onDeleted: () => Promise<void> }) {
+  const deletion = useAction(null, async () => {
+    const failed = "Couldn't delete the entry";
+    if (
+      await accepted(async () => ({ ok: (await boxApi().ctoJournalDelete({ id })).ok }), {
+        refused: failed,
+        failed,
+      })
+    )
+      await onDeleted();
+  });
+  return (
+    <div className={styles.row}>
+      <div className={styles.text}>
+        {text}
+        <div className={styles.small}>
+          {[relativeTime(created, nowMs()), ...refs.slice(0, 3)].join(' · ')}
+        </div>
+      </div>
+      <IconButton label="Delete this journal entry" icon={<X />} onClick={() => deletion.run()} />
+    </div>
+  );
+}

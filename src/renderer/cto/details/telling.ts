@@ -1,0 +1,43 @@
+/** The drill-downs tell how things went in toasts. */
+import { copyText } from '../../foundation/kit/copy-button.tsx';
+import { useStore } from '../../foundation/store/store.ts';
+import { failureText } from '../../rules/failures.ts';
+
+export const tell = (message: string, id?: string): void => useStore.getState().pushAppToast({ id, message });
+
+/** A failure that repeats shows once. */
+export const tellFailure = (message: string): void =>
+  useStore.getState().pushAppToast({ id: `cto-${message}`, tone: 'error', message });
+
+/** The read, whose failure is also told. */
+export const toldRead =
+  <T>(what: string, read: () => Promise<T>) =>
+  async (): Promise<T> => {
+    try {
+      return await read();
+    } catch (error) {
+      tellFailure(failureText(error, `Couldn't load ${what}`));
+      throw error;
+    }
+  };
+
+/** The reply when the box went along; else null, and why is told. */
+export async function accepted<Reply extends { ok: boolean; error?: string }>(
+  request: () => Promise<Reply>,
+  words: { refused: string; failed: string },
+): Promise<Reply | null> {
+  try {
+    const reply = await request();
+    if (reply.ok) return reply;
+    tellFailure(reply.error || words.refused);
+  } catch (error) {
+    tellFailure(failureText(error, words.failed));
+  }
+  return null;
+}
+
+export const copyRef = (ref: string): Promise<void> =>
+  copyText(ref).then(
+    () => tell(`Copied evidence ref: ${ref}`, `cto-ev-${ref}`),
+    error => tellFailure(failureText(error, "Couldn't copy the evidence ref")),
+  );

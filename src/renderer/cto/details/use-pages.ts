@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import { useRead } from '../../foundation/use-read.ts';
+import { toldRead } from './telling.ts';
+
+interface Page<Row> {
+  rows: Row[];
+  nextBefore: number | null;
+  total?: number;
+}
+
+/** A list that is read page by page. Later pages belong to their first one, so none ever lands under another key. */
+export function usePages<Row>(
+  key: string | null,
+  what: string,
+  read: (before?: number) => Promise<Page<Row>>,
+) {
+  const first = useRead(key, toldRead(what, read));
+  const [longer] = useState(() => new WeakMap<Page<Row>, Page<Row>>());
+  const [extending, setExtending] = useState<Page<Row> | null>(null);
+  const head = first.data;
+  const shown = head && (longer.get(head) ?? head);
+  const loadingMore = head !== null && extending === head;
+
+  async function loadMore(): Promise<void> {
+    const before = shown?.nextBefore;
+    if (!head || !shown || before == null || loadingMore) return;
+    setExtending(head);
+    const page = await toldRead(what, () => read(before))().catch(() => null);
+    if (page) longer.set(head, { ...page, rows: [...shown.rows, ...page.rows] });
+    setExtending(now => (now === head ? null : now));
+  }
+
+  return {
+    ...first,
+    rows: shown?.rows ?? [],
+    total: shown?.total ?? 0,
+    hasMore: shown?.nextBefore != null,
+    loadingMore,
+    loadMore,
+  };
+}

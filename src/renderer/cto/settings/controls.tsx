@@ -1,0 +1,222 @@
+/** How the overseeing agent behaves, and how it reports. */
+import { type ReactNode, useId, useState } from 'react';
+import type { CtoSettings } from '../../../shared/cto-details.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { Choice, Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
+import { Callout } from '../../foundation/kit/notes.tsx';
+import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { useAction } from '../../foundation/use-action.ts';
+import { failureText } from '../../rules/failures.ts';
+import { numOrNull, textIn } from '../../rules/values.ts';
+import { Faint, Section } from '../details/page.tsx';
+import { tellFailure } from '../details/telling.ts';
+import { twoDecimals, typedNumber } from '../details/wording.ts';
+import styles from './settings.module.css';
+
+const EFFORT_LEVELS = [
+  {
+    value: 'low',
+    title: 'Low',
+    text: 'Background digest, work rollups, facts blackboard, Now / Just-finished rails and the activity ledger.',
+  },
+  { value: 'medium', title: 'Medium', text: 'Adds suggestions and tool discovery probes — coming in P2.' },
+  { value: 'high', title: 'High', text: 'Adds overnight planning and veto-window actions — coming in P2.' },
+] as const;
+
+const CTO_STYLE_PRESETS = [
+  {
+    value: 'executive',
+    title: 'Executive',
+    text: 'Concise, decides and reports outcomes; asks only when truly blocked. (Default.)',
+  },
+  { value: 'balanced', title: 'Balanced', text: 'Explains briefly; asks when genuinely ambiguous.' },
+  { value: 'handson', title: 'Hands-on', text: 'Shows reasoning, proposes options, confirms before acting.' },
+] as const;
+
+interface ControlProps {
+  settings: CtoSettings;
+  save: (patch: CtoSettings) => void;
+}
+
+interface RadioCardsProps<Value> {
+  label: string;
+  options: readonly { value: Value; title: string; text: string }[];
+  value: Value;
+  onPick: (value: Value) => void;
+}
+
+function RadioCards<Value extends string>({ label, options, value, onPick }: RadioCardsProps<Value>) {
+  const name = useId();
+  return (
+    <fieldset className={styles.radios}>
+      <legend>{label}</legend>
+      {options.map(option => (
+        <Choice
+          key={option.value}
+          type="radio"
+          name={name}
+          className={styles.radio}
+          checked={option.value === value}
+          onChange={() => onPick(option.value)}
+        >
+          <span>
+            <b>{option.title}</b>
+            <small>{option.text}</small>
+          </span>
+        </Choice>
+      ))}
+    </fieldset>
+  );
+}
+
+interface PauseProps {
+  paused: boolean;
+  onResume: () => void;
+}
+
+export function Behavior({
+  settings,
+  save,
+  children,
+  ...pause
+}: ControlProps & PauseProps & { children: ReactNode }) {
+  const toggle = (key: 'ctoEnabled' | 'ctoDigestPush' | 'ctoOvernight', name: string) => (
+    <Toggle ariaLabel={name} checked={settings[key] === true} onChange={on => save({ [key]: on })} />
+  );
+  return (
+    <Section title="Behavior">
+      <div className={styles.first}>
+        <Faint>Autonomous work spends the one background work budget, independent of the effort dial.</Faint>
+        {children}
+      </div>
+      <SettingsRow name="Enabled" help="Off = fully idle (event ingestion continues, nothing runs).">
+        {toggle('ctoEnabled', 'Adaptive CTO enabled')}
+      </SettingsRow>
+      <RadioCards
+        label="Effort"
+        options={EFFORT_LEVELS}
+        value={settings.ctoTier ?? 'low'}
+        onPick={ctoTier => save({ ctoTier })}
+      />
+      <AutonomyBar settings={settings} save={save} />
+      <div>
+        <SettingsRow
+          name="Push digest to phone"
+          help="Also notify your phone when a digest is pre-generated."
+        >
+          {toggle('ctoDigestPush', 'Push digest to phone')}
+        </SettingsRow>
+      </div>
+      {settings.ctoTier === 'high' && (
+        <SettingsRow
+          name="Overnight work"
+          help="Let the CTO run queued work unattended in the quiet trough (you get a 30-min veto card first)."
+        >
+          {toggle('ctoOvernight', 'Overnight work enabled')}
+        </SettingsRow>
+      )}
+      <div className={styles.last}>
+        <PauseRow {...pause} />
+      </div>
+    </Section>
+  );
+}
+
+function AutonomyBar({ settings, save }: ControlProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const text = typed ?? String(numOrNull(settings.ctoAutonomyThreshold) ?? '');
+  function saveTau(): void {
+    // Passing through a field that was never filled is no mistake.
+    if (typed === null && text === '') return;
+    const tau = typedNumber(text);
+    if (tau === null || tau < 0 || tau > 1) tellFailure('Autonomy bar must be between 0 and 1.');
+    else save({ ctoAutonomyThreshold: twoDecimals(tau) });
+  }
+  return (
+    <SettingsRow
+      name="Autonomy bar (τ)"
+      help="The CTO acts on its own when its confidence clears this bar (0–1, default 0.7)."
+    >
+      <span className={styles.tau}>
+        <input
+          type="number"
+          min={0}
+          max={1}
+          step={0.05}
+          className={INPUT_BASE}
+          aria-label="Autonomy threshold tau, between 0 and 1"
+          value={text}
+          onChange={event => setTyped(event.target.value)}
+          onBlur={saveTau}
+          onKeyDown={event => event.key === 'Enter' && saveTau()}
+        />
+      </span>
+    </SettingsRow>
+  );
+}
+
+function PauseRow({ paused, onResume }: PauseProps) {
+  const pause = useAction(null, async () => {
+    try {
+      const { ok, error } = await boxApi().ctoPause();
+      if (!ok) throw new Error(error || 'pause failed');
+    } catch (error) {
+      tellFailure(failureText(error, "Couldn't pause the CTO"));
+    }
+  });
+  return paused ? (
+    <SettingsRow name="Paused" help="Probes, jobs and analysis are stopped; digest data keeps accumulating.">
+      <Button tone="primary" onClick={() => onResume()}>
+        Resume
+      </Button>
+    </SettingsRow>
+  ) : (
+    <SettingsRow
+      name="Pause everything now"
+      help="Stops all autonomous work immediately. You can resume any time."
+    >
+      <Button tone="default" ariaDisabled={pause.busy} onClick={() => pause.run()}>
+        Pause now
+      </Button>
+    </SettingsRow>
+  );
+}
+
+export function Reporting({ settings, save }: ControlProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const saved = textIn(settings.ctoHouseRules);
+  return (
+    <Section title="How the CTO reports to you">
+      <Faint>
+        Governs tone, initiative and reporting only — it can never turn off the CTO’s read-only guardrails.
+        Saving rewrites the CTO’s prompt and then restarts the box’s background agent service so the change
+        takes effect — every project agent runs on that one service, so any agent turn in flight anywhere on
+        the box is ended by the restart.
+      </Faint>
+      {settings.ctoDoctrineRestartPending === true && (
+        <Callout tone="warn" size="note">
+          Saved — it applies when the box is idle: the background agent service restarts automatically at the
+          next quiet moment, ending any agent turn that happens to be running then.
+        </Callout>
+      )}
+      <RadioCards
+        label="Style"
+        options={CTO_STYLE_PRESETS}
+        value={settings.ctoStyle ?? 'executive'}
+        onPick={ctoStyle => save({ ctoStyle })}
+      />
+      <Field
+        multiline
+        mono={false}
+        label="House rules"
+        ariaLabel="CTO house rules"
+        help="Your own standing instructions, applied on top of the style above — they can ask for more or less of something, never remove a guardrail."
+        placeholder="e.g. Always name the affected environment."
+        value={typed ?? saved}
+        onChange={event => setTyped(event.target.value)}
+        onBlur={() => typed !== null && typed !== saved && save({ ctoHouseRules: typed })}
+      />
+    </Section>
+  );
+}
