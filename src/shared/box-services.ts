@@ -434,4 +434,7 @@ export interface CtoState {
   pausedAt?: number | null;
   tier?: string | null;
   tonightCount?: number;
+  thriftyReason?: string;
+  /** How far the one reading of the history has come. */
+  backfill?: Record<string, unknown>;
 }

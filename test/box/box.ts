@@ -15,6 +15,7 @@ import { automation } from './answers/automation.ts';
 import { VoiceCalls } from './answers/call.ts';
 import { chat } from './answers/chat.ts';
 import { cto } from './answers/cto.ts';
+import { ctoConversation } from './answers/cto-conversation.ts';
 import { ctoDetails } from './answers/cto-details.ts';
 import { endpoints } from './answers/endpoints.ts';
 import { files } from './answers/files.ts';
@@ -174,6 +175,7 @@ export class TestBox extends Controls {
       voice(this.core),
       widgets(this.core),
       cto(this.core),
+      ctoConversation(this.agents),
       ctoDetails(this.core),
       settings(this.core),
       knowledge(this.core),

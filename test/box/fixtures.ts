@@ -6,6 +6,7 @@ import { tellJob } from './agents/job-turn.ts';
 import { GUARD, PROPOSE_PLAN, ROUTES_DIFF } from './agents/unscripted.ts';
 import { keepSecrets } from './answers/secrets.ts';
 import { hoursOfWork } from './answers/spend.ts';
+import { busyCto } from './cto-desk.ts';
 import { addCtoDetails } from './cto-details-fixture.ts';
 import { onTheForge, withArtifacts } from './forge-fixture.ts';
 import { bash, edit, grep, read, type Step, todo } from './script.ts';
@@ -328,7 +329,7 @@ function services({ core }: Agents, deploy: ChatSession) {
     accountLabel: 'Acme',
     seatLabel: 'Work',
   });
-  state.cto = { dot: 'active', needsYouCount: 1 };
+  busyCto(core, deploy);
   onTheForge(core);
   withArtifacts(core, deploy);
 }

@@ -33,6 +33,7 @@ import type { Message, RunView } from '../../src/shared/transcript.ts';
 import type { Project } from '../../src/shared/workspace.ts';
 import { type AccessState, emptyAccess } from './access-state.ts';
 import type { Work } from './answers/spend.ts';
+import { type CtoDesk, emptyCtoDesk } from './cto-desk.ts';
 import { type CtoDetailsState, emptyCtoDetails } from './cto-details-state.ts';
 import { emptyForge, type ForgeState } from './forge-state.ts';
 import { emptySettings, type SettingsState } from './settings-state.ts';
@@ -112,6 +113,7 @@ export interface BoxState {
   usageAlerts: UsageAlert[];
   usageStopped: { conversation: string; armed?: boolean; [other: string]: unknown }[];
   cto: CtoState;
+  ctoDesk: CtoDesk;
   routines: RoutinesWorld;
   /** Scheduled notices. A chat's scheduled prompts are among the routines' follow-ups. */
   schedules: ScheduledJob[];
@@ -166,6 +168,7 @@ export const emptyState = (): BoxState => ({
   usageAlerts: [],
   usageStopped: [],
   cto: { dot: 'active', needsYouCount: 0 },
+  ctoDesk: emptyCtoDesk(),
   routines: {
     routines: [],
     runs: [],

@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TestBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
 import { talkNonsense } from '../box/nonsense.ts';
+import { withRoutines } from '../box/routines-fixture.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 import { openTerminal } from '../support/terminal.ts';
@@ -50,8 +51,39 @@ const SCREENS: [name: string, ...steps: (() => Promise<unknown>)[]][] = [
     () => page.locator('[aria-haspopup=listbox]:visible').last().click(),
     () => shown('Let the model decide'),
   ],
-  ['the code for a phone', openBoxSettings, () => page.getByAltText(/^Pairing QR/).waitFor()],
-  ["the setup's providers", openBoxSettings, () => press('Run setup again'), () => shown('not connected')],
+  ["the CTO's conversation", () => press('Open the CTO overview'), () => shown('Move billing to its own')],
+  [
+    "the CTO's dashboard",
+    () => press('Open the CTO overview'),
+    () => press('Dashboard'),
+    () => shown('I held back'),
+  ],
+  ["the CTO's settings", openCtoSettings, () => shown('Tool integrations')],
+  ['the blackboard', openCtoSettings, () => press(/^Blackboard/), () => shown('Wrong?')],
+  ['the profile', openCtoSettings, () => press(/^Profile & rhythm/), () => shown('Usually away')],
+  ['the ledger', openCtoSettings, () => press(/^Activity ledger/), () => shown('Load more')],
+  ["the CTO's tools", openCtoSettings, () => press(/^Tool integrations/), () => shown('TRACKER_TOKEN')],
+  ['the general settings', () => openSettings('General'), () => shown('Reset all')],
+  ['the extensions', () => openSettings('Extensions'), () => shown('Open plugins folder')],
+  ['the knowledge settings', () => openSettings('Knowledge'), () => shown(/^Undo$/)],
+  ['all secrets', () => openSettings('Secrets'), () => shown('chat closed')],
+  ["a chat's secrets", () => open('Rotate database keys'), () => press(/^secrets$/), () => shown('SMTP_')],
+  ['the code for a phone', () => openSettings('Box'), () => page.getByAltText(/^Pairing QR/).waitFor()],
+  [
+    "the setup's providers",
+    () => openSettings('Box'),
+    () => press('Run setup again'),
+    () => shown('not connected'),
+  ],
+  [
+    'a sign-in',
+    () => openSettings('Accounts'),
+    () => press('Claude accounts & seats'),
+    () => press('Add seat to'),
+    () => shown('authorize?'),
+  ],
+  ['the seat table', () => openSettings('Models'), showDial, () => shown('Manage seats')],
+  ['the models and their spend', () => openSettings('Models'), () => shown('tok/s'), () => shown('Activity')],
   ['a handoff', handOff, () => press('Edit first'), () => shown('Edit in:')],
   [
     'a previous session',
@@ -83,11 +115,46 @@ const SCREENS: [name: string, ...steps: (() => Promise<unknown>)[]][] = [
   ['the session palette', () => press('Search sessions'), () => shown('navigate')],
   ['a new session', () => press('New session'), () => shown('worktree')],
   ['a new workspace', () => press('New workspace'), () => shown(/Found \d+ repositor/)],
+  // Last, because the routines bring chats of their own.
+  ['the routines', openRoutines, () => shown('Activation on Safari fell')],
+  ["a routine's page", openRoutines, () => press(/^Weekly bug triage/), () => shown('About this routine')],
+  ['a run that asks', openRoutines, () => press(/^Answer$/), () => shown('Routine instructions')],
+  ['a new routine', openRoutines, () => press('New routine'), () => shown('Test run now')],
+  [
+    "a chat's schedules and webhooks",
+    openRoutines,
+    () => open('Deploy new billing service'),
+    () => press(/^schedules$/),
+    () => shown('Tell finance'),
+    () => press(/^webhooks$/),
+    () => shown('Backfill progress'),
+  ],
 ];
 
-async function openBoxSettings() {
+async function openRoutines() {
+  if (box.state.routines.routines.length === 0) {
+    withRoutines(box.agents);
+    await startAnew();
+  }
+  await press('Open Routines');
+}
+
+async function openSettings(name: string) {
   await page.keyboard.press('Control+,');
-  await page.getByRole('tab', { name: 'Box' }).click();
+  await page.getByRole('tab', { name }).click();
+}
+
+async function openCtoSettings() {
+  await press('Open the CTO overview');
+  await press('Dashboard');
+  await press('Open CTO settings & health');
+}
+
+async function showDial() {
+  await page.getByRole('checkbox', { name: 'Always show plan usage' }).check();
+  await page.keyboard.press('Escape');
+  await open('Deploy billing service');
+  await press('plan usage');
 }
 
 async function handOff() {

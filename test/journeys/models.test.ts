@@ -36,8 +36,16 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   await shown("Couldn't save — No connection to your box");
   await expect.poll(() => main('Claude Opus 4.7').isChecked()).toBe(false);
   mend();
+  box.answer('models:set-sub', () => null as never);
+  await page.getByLabel('Sub availability for GPT-5.4').click();
+  await shown("Couldn't save — Unexpected response from the box.");
 
-  await button('Edit GPT-5.4').click();
+  // The Enter that has opened the dialog doesn't save it too.
+  await button('Edit GPT-5.4').focus();
+  await page.keyboard.down('Enter');
+  await page.locator('input:focus').waitFor();
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await page.locator('input:focus').fill('Everyday');
   await page.getByLabel('Context size (tokens)').fill('lots');
   await page.keyboard.press('Enter');
@@ -87,4 +95,19 @@ test.each([
   if (!axis) return shown('Nothing was sent in this window.');
   const labels = page.getByRole('img', { name: 'Token consumption' }).locator('g text');
   await expect.poll(async () => (await labels.allTextContents()).join(' ')).toBe(`0 ${axis}`);
+});
+
+test('a write that is refused after the user has left is told all the same', async () => {
+  const { page, box } = window;
+  await openAnew();
+  let refuse = () => {};
+  const left = new Promise<void>(resolve => {
+    refuse = resolve;
+  });
+  const mend = box.answer('models:set-main', () => left.then(() => ({ ok: false, message: 'Read-only.' })));
+  await page.getByLabel('Main availability for Claude Opus 4.7').click();
+  await page.getByRole('tab', { name: 'Files' }).click();
+  refuse();
+  await shown('Read-only.');
+  mend();
 });

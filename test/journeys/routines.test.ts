@@ -152,3 +152,22 @@ test("a chat's schedule becomes a routine, whose memory outlasts a refused save,
   await task.waitFor();
   await expectAccessible(page);
 });
+
+test('a double click takes away one webhook, schedule or unread report, and not the one that slides under the pointer', async () => {
+  for (const [opener, card, action, channel] of [
+    ['webhooks', 'Webhooks', 'Revoke', 'webhook:delete'],
+    ['schedules', 'Scheduled', 'Cancel', 'schedule:delete'],
+  ] as const) {
+    await button(opener).click();
+    await section(card).getByRole('button', { name: action }).last().dblclick({ delay: 60 });
+    await expect.poll(() => callsOf(channel)).not.toEqual([]);
+    await expectAccessible(window.page);
+    expect(callsOf(channel)).toHaveLength(1);
+  }
+
+  await button('Open Routines').click();
+  const marked = callsOf('routines:mark-read').length;
+  await button('Mark read').click({ clickCount: 2, delay: 200 });
+  await expectAccessible(window.page);
+  expect(callsOf('routines:mark-read')).toHaveLength(marked + 1);
+});

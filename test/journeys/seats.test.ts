@@ -104,7 +104,15 @@ test('a provider is connected by its key, and an endpoint is probed, saved and p
   await page.getByLabel('Name', { exact: true }).fill('Lab Server');
   await page.getByLabel('Base URL').fill(' https://new.example.com/v1 ');
   await paste('API key (optional)', 'sk-secret-2');
+  await button('None').waitFor();
+  // An Enter that is held from the probe saves nothing: here it would ask about the clash.
+  await page.getByRole('heading', { name: 'Add endpoint' }).click();
+  await page.keyboard.down('Enter');
+  await page.getByRole('button', { name: /^Save \d+ models/ }).focus();
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await button('None').click();
+  expect(await button('Replace').count()).toBe(0);
   await page.getByLabel('Filter models').fill('coder');
   await button('All 3').click();
   await button('Save 3 models').click();

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 
 /** Every value in this journey holds it. */
 const MARK = 'pl41nt3xt';
@@ -39,10 +39,22 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
   try {
     await page.getByRole('treeitem', { name: 'Rotate database keys' }).click();
     await button('secrets').click();
-    await button('+ Add secret').click();
-    await page.keyboard.type('FROM_CHAT');
+    // Asked for by name, also a second time, the value is typed into the form and not to the agent.
+    const [sessionId] = (await box.waitForCall('secrets:list')).args;
+    const askForSecret = async () => {
+      await promptField(page).focus();
+      await page.evaluate(detail => dispatchEvent(new CustomEvent('brelo-open-secrets', { detail })), {
+        sessionId,
+        key: 'FROM_CHAT',
+      });
+      await page.locator('[type=password]:focus').waitFor();
+    };
+    await askForSecret();
+    await button('Cancel').click();
+    await askForSecret();
+    await askForSecret();
+    await page.keyboard.type(`${MARK}-chat`);
     await page.getByLabel('Available to').selectOption('this project');
-    await page.getByLabel('Value', { exact: true }).fill(`${MARK}-chat`);
     box.fail('secrets:set', `can't store ${MARK}-chat`, 1);
     await button('Save').click();
     await page.getByText("can't store ••••").waitFor();
@@ -75,12 +87,15 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
       await button('Delete').click();
       await page.getByRole('dialog', { name: 'Delete TOKEN_2?' }).waitFor({ state: 'detached' });
       expect(held('TOKEN_2')).toEqual([]);
+      await button('+ Add secret').and(page.locator(':focus')).waitFor();
     }
 
-    // Escape closes the editor and no more, and a deletion that fails says what is left.
+    // Escape, even held, closes the editor and no more, and a deletion that fails says what is left.
     await button('Edit SMTP_PASSWORD').click();
-    await page.keyboard.press('Escape');
+    await page.keyboard.down('Escape');
     await page.locator('[aria-label="Edit SMTP_PASSWORD"]:focus').waitFor();
+    await page.keyboard.down('Escape');
+    await page.keyboard.up('Escape');
     box.fail('secrets:delete', 'locked', 1);
     await button('Delete all').click();
     await page

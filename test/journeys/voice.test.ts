@@ -21,18 +21,20 @@ async function startSpeaking(program?: string) {
   onTestFinished(paired.stop);
   const { page } = paired;
   await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
+  // Until then the keys may still go to the chat that was open at the start.
+  await page.getByText('Each request takes').first().waitFor();
   const button = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true });
   await button('hold to talk').waitFor();
-  return { ...paired, button };
-}
-
-test('a note goes as words and is played; one that the box could not transcribe is sent again', async () => {
-  const { box, page, button } = await startSpeaking();
-  const spoken = page.locator('[data-role=user]', { hasText: TRANSCRIPT });
   const speak = async () => {
     await page.keyboard.press('Control+Shift+M');
     await page.locator('[data-take]', { hasText: /0:(0[2-9]|[1-5]\d)/ }).waitFor();
   };
+  return { ...paired, button, speak };
+}
+
+test('a note goes as words and is played; one that the box could not transcribe is sent again', async () => {
+  const { box, page, button, speak } = await startSpeaking();
+  const spoken = page.locator('[data-role=user]', { hasText: TRANSCRIPT });
 
   for (const say of ['They add up.', 'They still do.']) box.script([{ say }]);
 
@@ -68,6 +70,32 @@ test('a note goes as words and is played; one that the box could not transcribe 
 
   await page.reload();
   await spoken.getByRole('button', { name: 'Play voice note' }).nth(1).waitFor();
+});
+
+test('a recording that the box did not take waits for Retry, also behind a later note', async () => {
+  const { box, page, button, speak } = await startSpeaking();
+  const uploads = () => box.calls.filter(({ channel }) => channel === 'POST /api/voice').length;
+  for (const say of ['They add up.', 'They still do.']) box.script([{ say }]);
+  const mend = box.fail('POST /api/voice', 'network');
+  await speak();
+  await page.keyboard.press('Enter');
+  await page.getByText('upload failed').waitFor();
+  mend();
+
+  // The settings pause a take, and their Escape doesn't discard it.
+  await speak();
+  await page.keyboard.press('Control+,');
+  await page.locator('[data-take=paused]').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.keyboard.press('Enter');
+  await page.getByText('They add up.').first().waitFor();
+  expect(uploads()).toBe(2);
+
+  await button(/^Retry$/).dblclick();
+  await page.getByText('They still do.').first().waitFor();
+  expect(uploads()).toBe(3);
+  expect(await page.getByText('upload failed').count()).toBe(0);
 });
 
 test('a draft takes dictation, and a refused microphone says so', async () => {

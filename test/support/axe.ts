@@ -25,12 +25,12 @@ async function findBarriers(page: Page): Promise<string[]> {
             ({ element }) =>
               id !== 'label-content-name-mismatch' || !element?.matches('[data-rail-row]:has([role="img"])'),
           )
-          // The CTO's ways back are short on the screen, and say in full where they lead.
+          // The CTO's ways back and its digest buttons are short on the screen, and say in full what they do.
           .filter(
             ({ element }) =>
               id !== 'label-content-name-mismatch' ||
               !element?.matches(
-                '[aria-label="Back to the CTO overview"], [aria-label="Back to CTO settings"]',
+                '[aria-label="Back to the CTO overview"], [aria-label="Back to CTO settings"], [aria-label^="Regenerate"][aria-label$="digest"]',
               ),
           )
           .map(({ html, failureSummary }) => `${id}: ${html.slice(0, 200)}\n${failureSummary}`),

@@ -1,7 +1,7 @@
 /** The requests that read and steer the box's overseeing agent. */
 import type { WindowApi } from '../../shared/api.ts';
 import type { Loose } from '../../shared/box-calls.ts';
-import { isFiniteNum, isNonEmptyText, isObj, listOf } from '../rules/values.ts';
+import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf } from '../rules/values.ts';
 import { boxFetch, httpError, orAnswer, parseRecord, readRecord, replyError } from './rpc.ts';
 
 const LEDGER_PAGE = 100;
@@ -32,14 +32,8 @@ async function read<Reply>(path: string): Promise<Reply> {
   return response.json();
 }
 
-/** For views that show nothing rather than an error. */
-async function readOrEmpty(path: string): Promise<Loose> {
-  const record = async () => {
-    const response = await get(path);
-    return response.ok ? readRecord(response) : {};
-  };
-  return orAnswer(record(), () => ({}));
-}
+/** A list that couldn't be read is not an empty one: it fails. */
+const readList = async (path: string): Promise<Loose> => recordOf(await read(path));
 
 type Outcome = Loose & { ok: boolean; error?: string };
 
@@ -120,22 +114,20 @@ export const ctoMembers = {
   },
 
   ctoHealthGet: async () => {
-    const { stats, calibration } = await readOrEmpty('/health');
+    const { stats, calibration } = await readList('/health');
     return { stats: recordsIn(stats), calibration: isObj(calibration) ? calibration : null };
   },
   ctoLedgerGet: async ({ before, actor, kind, limit = LEDGER_PAGE } = {}) => {
     const size = Math.min(LEDGER_MAX, Math.max(1, limit));
-    const { rows, nextBefore } = await readOrEmpty(
-      withQuery('/ledger', { before, actor, kind, limit: size }),
-    );
+    const { rows, nextBefore } = await readList(withQuery('/ledger', { before, actor, kind, limit: size }));
     return { rows: recordsIn(rows), nextBefore: nextBefore ?? null };
   },
   ctoHeldList: async ({ before, limit } = {}) => {
-    const { rows, count } = await readOrEmpty(withQuery('/suggest/held', { before, limit }));
+    const { rows, count } = await readList(withQuery('/suggest/held', { before, limit }));
     return { rows: recordsIn(rows), count: isFiniteNum(count) ? count : 0 };
   },
   ctoTonightGet: async () => {
-    const reply = await readOrEmpty('/tonight');
+    const reply = await readList('/tonight');
     return { ...reply, tasks: recordsIn(reply.tasks), window: isObj(reply.window) ? reply.window : null };
   },
   ctoFactsArchiveGet: async ({ project, before, limit } = {}) => {

@@ -95,10 +95,10 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
 
   ['ctoStateGet', undefined, 500, {}, fails('HTTP 500')],
   ['ctoDigestGet', undefined, 200, { digest: { generated: 42 } }, { digest: { generated: 42, id: '42' } }],
-  ['ctoHealthGet', undefined, 500, { stats: [1] }, { stats: [], calibration: null }],
+  ['ctoHealthGet', undefined, 500, { stats: [1] }, fails('HTTP 500')],
   ['ctoHealthGet', undefined, 401, {}, fails('authentication required')],
-  ['ctoHeldList', undefined, 500, { error: 'no' }, { rows: [], count: 0 }],
-  ['ctoTonightGet', undefined, 0, '', { tasks: [], window: null }],
+  ['ctoHeldList', undefined, 500, { error: 'no' }, fails('HTTP 500')],
+  ['ctoTonightGet', undefined, 200, { tasks: [1] }, { tasks: [], window: null }],
   ['ctoFactsArchiveGet', undefined, 502, '<html>', { ok: false, error: 'HTTP 502', ...emptyArchive }],
   ['ctoFactsArchiveGet', undefined, 0, '', { ok: false, error: 'network error', ...emptyArchive }],
 

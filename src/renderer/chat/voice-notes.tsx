@@ -1,22 +1,21 @@
-/** A chat's voice notes: those that the box keeps, the one on its way, and their player. */
+/** A chat's voice notes: those that the box keeps, those on their way, and their player. */
 import { type ReactNode, useEffect, useMemo } from 'react';
-import { createStore, useStore as useStoreOf } from 'zustand';
+import { useStore as useStoreOf } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { VoiceHost } from '../composer/voice/late-views.ts';
 import { boxApi } from '../foundation/api.ts';
 import { useRead } from '../foundation/use-read.ts';
 import { useLive } from '../stream/use-live.ts';
 import { VoiceContext } from '../transcript/voice/in-rows.tsx';
-import { buildVoiceNoteMap, type SessionNotes, withNote } from '../transcript/voice/notes.ts';
+import { buildVoiceNoteMap, notesAt, type PendingVoiceNote, withNote } from '../transcript/voice/notes.ts';
 import { Playback } from '../transcript/voice/playback.ts';
 import type { ChatParts } from './send/drafts.ts';
 
 type ChatVoice = Required<VoiceHost>;
 
 /** `submit` is what Enter calls: a note that sends itself passes the same gate. */
-export function useChatVoice({ stream }: ChatParts, submit: () => void): ChatVoice {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each session has notes of its own.
-  const notes = useMemo(() => createStore<SessionNotes>(() => ({ notes: [], pending: null })), [stream]);
+export function useChatVoice({ stream, transcript }: ChatParts, submit: () => void): ChatVoice {
+  const notes = notesAt(transcript.sessionId);
   return useMemo(
     () => ({ notes, submit, setSendError: error => stream.setSendError(error) }),
     [notes, submit, stream],
@@ -51,9 +50,11 @@ export function VoicePlaybackProvider({ parts, voice, active, children }: VoiceP
     useShallow(({ messages }) => buildVoiceNoteMap(messages, notes)),
   );
   const value = useMemo(() => {
-    const onRetry = (noteId: string) =>
-      void import('../composer/voice/transcribe.ts').then(code => code.retryNote(noteId, composer, voice));
-    return { byMessageId, pending, playback, onRetry };
+    const onRetry = (failed: PendingVoiceNote) =>
+      void import('../composer/voice/transcribe.ts').then(code => code.retryNote(failed, composer, voice));
+    const onDiscard = (failed: PendingVoiceNote) =>
+      voice.notes.setState(held => ({ pending: held.pending.filter(each => each !== failed) }));
+    return { byMessageId, pending, playback, onRetry, onDiscard };
   }, [byMessageId, pending, playback, composer, voice]);
   return <VoiceContext value={value}>{children}</VoiceContext>;
 }

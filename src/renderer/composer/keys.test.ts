@@ -67,3 +67,8 @@ test.each([
   expect(composerKeyAction({ ...press(keys), isComposing: true }, situation)).toBeNull();
   expect(composerKeyAction({ ...press(keys), keyCode: 229 }, situation)).toBeNull();
 });
+
+test('an Escape that is still down from closing a screen stops no turn', () => {
+  const held = { ...press('Escape'), repeat: true };
+  expect(composerKeyAction(held, { running: true } as KeySituation)).toBeNull();
+});

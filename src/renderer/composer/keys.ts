@@ -29,7 +29,7 @@ export interface KeySituation {
 export type ComposerKeyPress = Pick<
   KeyboardEvent,
   'key' | 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey' | 'isComposing' | 'keyCode'
->;
+> & { repeat?: boolean };
 
 /** While an input method puts a word together, its keys are its own. One that ends the word comes with code 229. */
 const belongsToInputMethod = ({ isComposing, keyCode }: ComposerKeyPress): boolean =>
@@ -68,7 +68,8 @@ export function composerKeyAction(
   if (altKey) {
     return key === 'Enter' && !shiftKey && situation.afterTurnAvailable ? 'submit-after-turn' : null;
   }
-  if (key === 'Escape') return running ? 'abort' : null;
+  // One that is still down was meant for what it has closed.
+  if (key === 'Escape') return running && !press.repeat ? 'abort' : null;
   if (shiftKey) return null;
   switch (key) {
     case 'Enter':

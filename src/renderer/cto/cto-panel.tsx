@@ -1,4 +1,17 @@
+/** The overseeing agent's place in the window: one view at a time, and what outlives them. */
+import { memo, useCallback, useMemo, useState } from 'react';
 import type { CtoState } from '../../shared/box-services.ts';
+import { late } from '../foundation/late.tsx';
+import { useStore } from '../foundation/store/store.ts';
+import { Admission } from './conversation/admission.ts';
+import { CtoChat } from './conversation/cto-chat.tsx';
+import { resumeCto } from './overview/attempt.ts';
+import { useOverview } from './overview/use-overview.ts';
+
+const Overview = late(() => import('./overview/overview.tsx').then(code => code.Overview));
+const SettingsPages = late(() => import('./settings/settings-pages.tsx').then(code => code.SettingsPages));
+
+type View = 'chat' | 'overview' | 'settings' | 'ledger' | 'profile' | 'blackboard' | 'tools';
 
 export interface CtoPanelProps {
   state: CtoState | null;
@@ -7,5 +20,45 @@ export interface CtoPanelProps {
   onOpenSecrets: (key?: string) => boolean;
 }
 
-/** The overseeing agent's place in the window. */
-export const CtoPanel = (_props: CtoPanelProps) => null;
+function useKnownSessions(): ReadonlySet<string> {
+  const projects = useStore(state => state.projects);
+  return useMemo(
+    () => new Set(projects.flatMap(({ windows }) => windows.flatMap(each => each.opencodeSessionId ?? []))),
+    [projects],
+  );
+}
+
+export const CtoPanel = memo(function CtoPanel({ state, onOpenSession, onOpenSecrets }: CtoPanelProps) {
+  const [view, setView] = useState<View>('chat');
+  const [admission] = useState(() => new Admission());
+  const data = useOverview(state);
+  const knownSessions = useKnownSessions();
+  const to = (next: View) => () => setView(next);
+  const toOverview = useCallback(() => setView('overview'), []);
+
+  switch (view) {
+    case 'chat':
+      return <CtoChat admission={admission} onOpenDashboard={toOverview} />;
+    case 'overview':
+      return (
+        <Overview
+          state={state}
+          data={data}
+          ways={{ knownSessions, onOpenSession, onOpenSecrets, onOpenLedger: to('ledger') }}
+          onOpenChat={to('chat')}
+          onOpenSettings={to('settings')}
+        />
+      );
+    default:
+      return (
+        <SettingsPages
+          view={view}
+          onView={setView}
+          state={state}
+          onResume={resumeCto}
+          onOpenSession={onOpenSession}
+          openableSessions={knownSessions}
+        />
+      );
+  }
+});

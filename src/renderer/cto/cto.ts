@@ -4,21 +4,6 @@ import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf } from '../rules/v
 
 type MaybeState = Partial<CtoState> | null | undefined;
 
-export type CtoDotTone = 'ok' | 'warn' | 'error' | 'idle';
-
-const DOT_TONES = new Map<unknown, CtoDotTone>([
-  ['active', 'ok'],
-  ['thrifty', 'warn'],
-  ['paused', 'error'],
-]);
-
-export const dotTone = (dot: unknown): CtoDotTone => DOT_TONES.get(dot) ?? 'idle';
-
-export function badgeLabel(state: MaybeState): number | null {
-  const count = state?.needsYouCount;
-  return isFiniteNum(count) && count > 0 ? count : null;
-}
-
 export const showPausedBanner = (state: MaybeState): boolean => state?.dot === 'paused';
 
 export const digestBusy = (state: MaybeState): boolean => state?.generationInFlight === true;

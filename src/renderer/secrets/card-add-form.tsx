@@ -18,8 +18,8 @@ const SCOPES = [
 
 interface CardAddFormProps {
   sessionId: string;
-  /** The name that somebody has asked for. */
-  prefillKey: string | null;
+  /** The name that somebody has asked for: a new record at each asking. */
+  asked: { key: string } | null;
   scope: SecretScope;
   onScope: (scope: SecretScope) => void;
   /** Fails with the words to show. */
@@ -28,16 +28,16 @@ interface CardAddFormProps {
 }
 
 /** A new secret from within a chat. For "this project" the box finds the project through the chat. */
-export function CardAddForm({ sessionId, prefillKey, scope, onScope, onSave, onClose }: CardAddFormProps) {
-  const [key, setKey] = useState(prefillKey ?? '');
+export function CardAddForm({ sessionId, asked, scope, onScope, onSave, onClose }: CardAddFormProps) {
+  const [key, setKey] = useState(asked?.key ?? '');
   const [value, setValue] = useState('');
   const [hint, setHint] = useState('');
   const keyField = useRef<HTMLInputElement>(null);
   const valueField = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (prefillKey) setKey(prefillKey);
-    (prefillKey ? valueField : keyField).current?.focus();
-  }, [prefillKey]);
+    if (asked) setKey(asked.key);
+    (asked ? valueField : keyField).current?.focus();
+  }, [asked]);
 
   const save = useAction(null, () =>
     onSave({
@@ -54,7 +54,7 @@ export function CardAddForm({ sessionId, prefillKey, scope, onScope, onSave, onC
   };
 
   return (
-    <div className={classes(styles.form, !!prefillKey && styles.prefilled)}>
+    <div className={classes(styles.form, !!asked && styles.prefilled)}>
       <Field
         ariaLabel="Secret name"
         placeholder="KEY (e.g. GITHUB_PAT)"

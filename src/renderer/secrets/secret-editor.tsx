@@ -58,12 +58,14 @@ export function SecretEditor({
     if (!busy) onClose();
   };
 
+  const editor = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
   const value = useRef<HTMLInputElement>(null);
   const replaceButton = useFocusBack(draft.replacing);
   useEffect(() => {
     name.current?.focus();
     name.current?.select();
+    editor.current?.scrollIntoView?.({ block: 'nearest' });
   }, []);
   useEffect(() => {
     if (draft.replacing) value.current?.focus();
@@ -82,6 +84,7 @@ export function SecretEditor({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it takes the keys that its fields leave over.
     <div
+      ref={editor}
       className={classes(styles.editor, layout === 'grid' && styles.grid)}
       data-esc-owned
       onKeyDown={onKeyDown}

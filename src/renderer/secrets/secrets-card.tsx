@@ -23,6 +23,8 @@ interface SecretsCardProps {
   sessionId: string;
   /** A name that somebody has asked the user for. */
   prefillKey: string | null;
+  /** Another one at each asking, so that the same name can be asked for twice. */
+  request?: object | null;
   className: string | undefined;
   /** The box holds something new: ends when the list shows it. */
   onChanged: () => Promise<void>;
@@ -31,21 +33,22 @@ interface SecretsCardProps {
 }
 
 export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
-  const { secrets, error, sessionId, prefillKey, onChanged } = props;
+  const { secrets, error, sessionId, prefillKey, request, onChanged } = props;
   const [adding, setAdding] = useState(Boolean(prefillKey));
   const [scope, setScope] = useState<SecretScope>('shared');
   const [query, setQuery] = useState('');
   const [editingId, setEditingId] = useState<string | null>(null);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
   // The form takes the name once: the next one opens empty.
-  const [askedKey, setAskedKey] = useState(prefillKey);
+  const [asked, setAsked] = useState(prefillKey ? { key: prefillKey } : null);
   const addButton = useFocusBack(adding);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each request opens the form.
   useEffect(() => {
     if (!prefillKey) return;
-    setAskedKey(prefillKey);
+    setAsked({ key: prefillKey });
     setQuery('');
     setAdding(true);
-  }, [prefillKey]);
+  }, [prefillKey, request]);
 
   const save = async (call: Parameters<typeof saveSecret>[0], value: string | undefined) => {
     await saveSecret(call, value, 'save failed');
@@ -74,13 +77,13 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
       {adding ? (
         <CardAddForm
           sessionId={sessionId}
-          prefillKey={askedKey}
+          asked={asked}
           scope={scope}
           onScope={setScope}
           onSave={input => save(boxApi().secretsSet(input), input.value)}
           onClose={() => {
             setAdding(false);
-            setAskedKey(null);
+            setAsked(null);
           }}
         />
       ) : (

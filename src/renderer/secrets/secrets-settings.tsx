@@ -1,6 +1,6 @@
 /** The settings' page of all secrets: shared ones, those of each project, those of each chat. */
 import { Folder, MessageSquare, Search } from 'lucide-react';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
 import type { SecretMeta, SecretScope } from '../../shared/box-services.ts';
 import { nowMs, useAgeTick } from '../foundation/clock.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
@@ -62,11 +62,14 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   const [editingId, setEditingId] = useState<string | null>(null);
   const [adding, setAdding] = useState(false);
   const [deletion, setDeletion] = useState<Deletion | null>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
   const deleting = useAction(null, async () => {
     if (!deletion) return;
     await all.remove(deletion.secrets);
     setEditingId(null);
     setDeletion(null);
+    // The button that asked has gone with its row.
+    addButton.current?.focus({ preventScroll: true });
   });
   useAgeTick();
 
@@ -157,7 +160,7 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
           value={filter}
           onChange={setFilter}
         />
-        <Button tone="primary" onClick={() => setAdding(true)}>
+        <Button tone="primary" buttonRef={addButton} onClick={() => setAdding(true)}>
           + Add secret
         </Button>
       </div>
@@ -175,7 +178,7 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
         </p>
       )}
       {all.actionError && (
-        <Failure text={all.actionError}>
+        <Failure key={all.actionError} text={all.actionError} ref={reveal}>
           <Button tone="ghost" size="sm" onClick={all.dismissError}>
             Dismiss
           </Button>
@@ -250,8 +253,11 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   );
 }
 
-const Failure = ({ text, children }: { text: string; children: ReactNode }) => (
-  <div role="alert" className={styles.failure}>
+/** What has failed may lie far down the page. */
+const reveal = (banner: HTMLElement | null) => void banner?.scrollIntoView?.({ block: 'nearest' });
+
+const Failure = ({ text, ref, children }: { text: string; ref?: typeof reveal; children: ReactNode }) => (
+  <div ref={ref} role="alert" className={styles.failure}>
     <p>{text}</p>
     {children}
   </div>

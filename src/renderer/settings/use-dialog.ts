@@ -21,7 +21,8 @@ export function useDialog(onClose: () => void) {
     event.preventDefault();
     // In the chat beneath, Escape stops the agent.
     event.stopPropagation();
-    onClose();
+    // A key that is still down has already closed an editor or a dialog.
+    if (!event.repeat) onClose();
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);

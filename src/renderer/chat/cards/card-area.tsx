@@ -12,6 +12,7 @@ import {
 } from 'react';
 import type { ComposerController } from '../../composer/controller.ts';
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
+import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 
 /** Marks a card on which the agent is answered. */
 export const ASKS = { 'data-asks': '', tabIndex: -1 };
@@ -61,13 +62,6 @@ export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRe
       document.removeEventListener('keydown', onTab);
     };
   }, [inputRef]);
-}
-
-/** An Enter that is still held from before answers nothing. */
-function dropHeldEnter(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || !event.repeat) return;
-  event.preventDefault();
-  event.stopPropagation();
 }
 
 interface CardAreaProps extends Pick<ComposerController, 'inputRef'> {

@@ -46,6 +46,7 @@ export const OpenResourceCard = ({ resources }: { resources: SessionResources })
         secrets={resources.secrets.entries}
         error={resources.secrets.error}
         prefillKey={resources.secretKeyHint}
+        request={resources.opened}
         onChanged={resources.secrets.refresh}
         onDelete={resources.secrets.remove}
         onClose={resources.closePanel}
@@ -97,8 +98,15 @@ function ResourceCard<Entry extends { id: string }>(props: ResourceCardProps<Ent
   );
 }
 
-const RemoveButton = (props: { title: string; onClick: () => void; children: string }) => (
-  <Button tone="ghost" size="sm" hook={styles.remove} {...props} />
+/** Its row leaves at once, so the second half of a double click would hit the row that takes its place. */
+const RemoveButton = ({ onClick, ...props }: { title: string; onClick: () => void; children: string }) => (
+  <Button
+    tone="ghost"
+    size="sm"
+    hook={styles.remove}
+    onClick={event => event.detail < 2 && onClick()}
+    {...props}
+  />
 );
 
 const windowNameOf = (sessionId: string): string | null =>

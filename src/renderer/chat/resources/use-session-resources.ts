@@ -137,8 +137,8 @@ export function useSessionResources(sessionId: string, isActive: boolean) {
   return useMemo(() => {
     const { closePanel, ...toggles } = controls;
     const toolbar = { ...toggles, scheduleCount: schedules.entries?.length ?? 0 };
-    return { sessionId, openPanel, closePanel, schedules, secrets, secretKeyHint, webhooks, toolbar };
-  }, [sessionId, openPanel, controls, schedules, secrets, secretKeyHint, webhooks]);
+    return { sessionId, opened, openPanel, closePanel, schedules, secrets, secretKeyHint, webhooks, toolbar };
+  }, [sessionId, opened, openPanel, controls, schedules, secrets, secretKeyHint, webhooks]);
 }
 
 export type SessionResources = ReturnType<typeof useSessionResources>;

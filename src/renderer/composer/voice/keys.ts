@@ -1,4 +1,4 @@
-/** The keys of speaking. They are heard in the whole window, ahead of every element. */
+/** The keys of speaking. They are heard in the whole window, ahead of every element, but not in a dialog. */
 import { IS_MAC } from '../../foundation/platform.ts';
 import { isTaking, type Phase } from './recorder.ts';
 
@@ -25,12 +25,15 @@ export function voiceKeyAction(press: Press, phase: Phase): VoiceKeyAction | 'sw
   return once(phase === 'paused' ? 'resume' : 'pause');
 }
 
+const isInDialog = ({ target }: Event) =>
+  target instanceof Element && !!target.closest('[aria-modal="true"]');
+
 /** Answers how to end. */
 export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyAction, () => void>): () => void {
   let downAt: number | null = null;
   const onKeyDown = (event: KeyboardEvent) => {
     const action = voiceKeyAction(event, phase());
-    if (!action) return;
+    if (!action || isInDialog(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (action === 'swallow') return;
@@ -43,9 +46,12 @@ export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyActio
     if (timeStamp - downAt >= VOICE_TAP_HOLD_MS) actions.stop();
     downAt = null;
   };
+  // Nothing is recorded behind a dialog.
+  const onFocusIn = (event: Event) => isInDialog(event) && phase() === 'recording' && actions.pause();
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
+  window.addEventListener('focusin', onFocusIn, options);
   return () => ending.abort();
 }

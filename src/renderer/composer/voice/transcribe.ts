@@ -18,16 +18,19 @@ export function insertWords(text: string, words: string, start = text.length, en
   return { input: head + (/^\S/.test(suffix) ? ' ' : '') + suffix, caret: head.length };
 }
 
-/** Shows a note as on its way, and answers how to end that. A later note that has taken the place keeps it. */
-function showPending({ notes }: VoiceHost, pending: PendingVoiceNote) {
-  notes?.setState({ pending });
+/** Shows a note as on its way, in the row of its failed try if it had one, and answers how to end that. */
+function showPending({ notes }: VoiceHost, pending: PendingVoiceNote, failed?: PendingVoiceNote) {
+  const replace = (old: PendingVoiceNote, ...next: PendingVoiceNote[]) =>
+    notes?.setState(held => ({ pending: held.pending.flatMap(each => (each === old ? next : each)) }));
+  if (failed) replace(failed, pending);
+  else notes?.setState(held => ({ pending: [...held.pending, pending] }));
   return {
-    end: (note?: VoiceNote) =>
-      notes?.setState(held => ({
-        notes: note ? withNote(held.notes, note) : held.notes,
-        pending: held.pending === pending ? null : held.pending,
-      })),
-    fail: (noteId: string, error: string) => notes?.setState({ pending: { ...pending, noteId, error } }),
+    end(note: VoiceNote) {
+      notes?.setState(held => ({ notes: withNote(held.notes, note) }));
+      replace(pending);
+    },
+    fail: (how: Pick<PendingVoiceNote, 'noteId' | 'unsent' | 'error'>) =>
+      replace(pending, { ...pending, ...how }),
   };
 }
 
@@ -41,13 +44,15 @@ export async function uploadNote(
   composer: ComposerController,
   host: VoiceHost,
   sends: boolean,
+  failed?: PendingVoiceNote,
 ): Promise<void> {
-  const pending = showPending(host, { peaks, durationMs });
+  const pending = showPending(host, { peaks, durationMs }, failed);
   try {
     const { sessionId } = composer.transcript;
     const reply = await boxApi().voiceUploadNote({ sessionId, buffer: blob, mime, durationMs, peaks });
     if (!reply.ok) {
-      if (reply.status === 409 && reply.id && host.notes) return pending.fail(reply.id, reply.error);
+      if (reply.status === 409 && reply.id && host.notes)
+        return pending.fail({ noteId: reply.id, error: reply.error });
       throw new Error(reply.error || `Voice upload failed (${reply.status})`);
     }
     pending.end(reply.note);
@@ -60,17 +65,29 @@ export async function uploadNote(
     composer.focusInput(caret);
     if (sends) submitNextTick(composer, host);
   } catch (error) {
-    pending.end();
+    pending.fail({ unsent: { blob, mime, sends }, error: failureText(error) });
     host.setSendError(failureText(error));
   }
 }
 
-/** Has the box transcribe the failed note again, and sends its words with whatever the composer holds. */
-export async function retryNote(id: string, composer: ComposerController, host: VoiceHost): Promise<void> {
-  const failed = host.notes?.getState().pending;
-  if (!failed?.error) return;
-  const { peaks, durationMs } = failed;
-  const pending = showPending(host, { peaks, durationMs });
+/**
+ * A note that the box didn't take is uploaded again.
+ * One that it kept is transcribed again, and sent with whatever the composer holds.
+ */
+export async function retryNote(
+  failed: PendingVoiceNote,
+  composer: ComposerController,
+  host: VoiceHost,
+): Promise<void> {
+  // The second click of two finds it on its way.
+  if (!host.notes?.getState().pending.includes(failed)) return;
+  const { peaks, durationMs, unsent, noteId: id } = failed;
+  if (unsent) {
+    host.setSendError(null);
+    return uploadNote({ ...unsent, peaks, durationMs }, composer, host, unsent.sends, failed);
+  }
+  if (!id) return;
+  const pending = showPending(host, { peaks, durationMs }, failed);
   try {
     const reply = await boxApi().voiceRetryNote(id);
     if (!reply.ok) throw new Error(reply.error);
@@ -85,6 +102,6 @@ export async function retryNote(id: string, composer: ComposerController, host: 
     composer.focusInput();
     submitNextTick(composer, host);
   } catch (error) {
-    pending.fail(id, failureText(error));
+    pending.fail({ noteId: id, error: failureText(error) });
   }
 }

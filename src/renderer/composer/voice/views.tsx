@@ -21,7 +21,8 @@ interface PieceProps {
 /** Stands before the text field, which the frame hides for as long as a take lasts. */
 export function VoiceTake({ composer, host, isActive }: PieceProps & { host: VoiceHost; isActive: boolean }) {
   const voice = voiceOf(composer);
-  const taking = useStore(voice.recorder.store, ({ phase }) => isTaking(phase));
+  const phase = useStore(voice.recorder.store, fields => fields.phase);
+  const taking = isTaking(phase);
   const lastError = useStore(voice.recorder.store, fields => fields.lastError);
   const announcement = useStore(voice.store, fields => fields.announcement);
   useLayoutEffect(() => {
@@ -30,9 +31,11 @@ export function VoiceTake({ composer, host, isActive }: PieceProps & { host: Voi
   useEffect(() => voice.cancel, [voice]);
   useEffect(() => {
     if (isActive) return watchVoiceKeys(() => voice.recorder.phase, voice);
-    // Nothing is recorded where nobody sees it.
-    voice.pause();
   }, [voice, isActive]);
+  useEffect(() => {
+    // Nothing is recorded where nobody sees it, even if the microphone comes after the user has left.
+    if (!isActive && phase === 'recording') voice.pause();
+  }, [voice, isActive, phase]);
   useEffect(() => {
     if (taking) return () => composer.inputRef.current?.focus();
   }, [composer, taking]);

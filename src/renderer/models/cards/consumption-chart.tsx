@@ -1,4 +1,5 @@
 import type { ConsumptionSeries, ConsumptionView } from '../../../shared/models.ts';
+import { classes } from '../../foundation/kit/classes.ts';
 import { isFiniteNum, listOf } from '../../rules/values.ts';
 import { axisTokens, buildCumulativePath, chartAxisTicks, sumOf, xOf } from './figures.ts';
 import spend from './spend.module.css';
@@ -13,10 +14,16 @@ export function ConsumptionChart({ series, view }: { series: ConsumptionSeries; 
   const raw = listOf(view.rawValues);
   // What was sent counts too: without a comparison its line would leave the plot.
   const max = Math.max(sumOf(raw), sumOf(sent), 1);
-  const sentLine = buildCumulativePath(sent, width, height, max);
+  // A line of one point has no length to be seen by, so it is drawn as a dot.
+  const isDot = points.length === 1;
+  const lineOf = (values: unknown[]) => {
+    const line = buildCumulativePath(values, width, height, max);
+    return isDot && line ? `${line} h 0` : line;
+  };
+  const sentLine = lineOf(sent);
   return (
     <svg
-      className={spend.chart}
+      className={classes(spend.chart, isDot && spend.dots)}
       viewBox={CHART.viewBox}
       role="img"
       aria-label="Token consumption with and without optimization"
@@ -52,11 +59,8 @@ export function ConsumptionChart({ series, view }: { series: ConsumptionSeries; 
           {label}
         </text>
       ))}
-      {view.hasCounterfactual && (
-        <path className={spend.raw} d={buildCumulativePath(raw, width, height, max)} />
-      )}
-      {/* A line of one point has no length to be seen by. */}
-      <path className={spend.sent} d={points.length === 1 ? `${sentLine} h 0` : sentLine} />
+      {view.hasCounterfactual && <path className={spend.raw} d={lineOf(raw)} />}
+      <path className={spend.sent} d={sentLine} />
       {points.length > 1 && (
         <path className={spend.area} d={`${sentLine} L ${width} ${height} L 0 ${height} Z`} />
       )}

@@ -6,6 +6,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Checkbox, Choice, Field } from '../../foundation/kit/form.tsx';
+import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 import { Pill, Tag } from '../../foundation/kit/labels.tsx';
 import { ErrorLine, UPDATE_BOX_NOTE_TEXT, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
@@ -16,7 +17,7 @@ import { isObj, listOf, textIn } from '../../rules/values.ts';
 import styles from './cards.module.css';
 import { EditModelModal } from './edit-model-modal.tsx';
 import { useModelList } from './use-model-list.ts';
-import { useOneWrite } from './use-one-write.ts';
+import { useOneWrite, verdictOf } from './use-one-write.ts';
 
 const RETRY_KEY = '__retry__';
 
@@ -38,7 +39,7 @@ function takeOver(table: ModelsTableResult): void {
 
 export function ModelsCard() {
   const { list: table, loading, error, show } = useModelList('models', () => boxApi().modelsTable());
-  const { busyKey, exclusively } = useOneWrite();
+  const { busyKey, exclusively, toastIfGone } = useOneWrite();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const [query, setQuery] = useState('');
   const [edited, setEdited] = useState<{ row: ModelsTableRow; open: boolean; opening: number } | null>(null);
@@ -48,10 +49,11 @@ export function ModelsCard() {
     exclusively(key, async () => {
       setFeedback(null);
       try {
-        const reply = await call();
+        const reply = verdictOf(await call());
         if (reply.ok && reply.table) takeOver(reply.table);
         show(reply.ok ? reply.table : undefined);
         if (reply.ok || tellsErrors) setFeedback(feedbackOf(reply));
+        if (!reply.ok || reply.retry) toastIfGone(textIn(reply.message));
         return reply;
       } catch (failure) {
         show();
@@ -59,6 +61,7 @@ export function ModelsCard() {
           ? UPDATE_BOX_NOTE_TEXT
           : `Couldn't save — ${failureText(failure)}`;
         if (tellsErrors) setFeedback({ kind: 'error', message });
+        toastIfGone(message);
       }
     });
 
@@ -126,7 +129,7 @@ export function ModelsCard() {
       {loading ? (
         <BreloLoader size="inline" label="Loading models" />
       ) : (
-        <table className={classes(styles.table, styles.models)}>
+        <table className={classes(styles.table, styles.models)} onKeyDownCapture={dropHeldEnter}>
           <thead>
             <tr>
               <th>Model</th>

@@ -10,32 +10,36 @@ import { Card } from '../../foundation/kit/layout.tsx';
 import { ErrorLine, UPDATE_BOX_NOTE_TEXT, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
-import { listOf } from '../../rules/values.ts';
+import { listOf, textIn } from '../../rules/values.ts';
 import { useRoutingCatalog } from '../identity/routing-catalog.ts';
 import styles from './cards.module.css';
 import { IdentifyEditor, type SaveError } from './identify-editor.tsx';
 import { useModelList } from './use-model-list.ts';
-import { useOneWrite } from './use-one-write.ts';
+import { useOneWrite, verdictOf } from './use-one-write.ts';
 
 export function ModelsWeCouldntIdentify() {
   const { list, error, show } = useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
   const { entries } = useRoutingCatalog();
-  const { busyKey, exclusively } = useOneWrite();
+  const { busyKey, exclusively, toastIfGone } = useOneWrite();
   const [notice, setNotice] = useState<string | null>(null);
   /** One without a key has reached no answer. */
   const [saveError, setSaveError] = useState<(SaveError & { key?: string }) | null>(null);
 
+  const fail = (failure: SaveError & { key?: string }) => {
+    setSaveError(failure);
+    toastIfGone(failure.message);
+  };
   const declare = (key: string, declaration: Declaration) =>
     exclusively(key, async () => {
       setSaveError(null);
       setNotice(null);
       try {
-        const reply = await boxApi().modelsDeclare({ key, ...declaration });
-        if (!reply.ok) return setSaveError({ key, field: reply.field, message: reply.message });
+        const reply = verdictOf(await boxApi().modelsDeclare({ key, ...declaration }));
+        if (!reply.ok) return fail({ key, field: reply.field, message: textIn(reply.message) });
         show(reply.list);
         setNotice(reply.message);
       } catch (failure) {
-        setSaveError({
+        fail({
           message: isUnknownChannelError(failure)
             ? UPDATE_BOX_NOTE_TEXT
             : `Couldn't confirm the save — ${failureText(failure)}`,
@@ -113,7 +117,8 @@ function EndpointRow({ row, entries, busy, error, onDeclare }: EndpointRowProps)
           onCancel={mustIdentify ? undefined : () => setEditing(false)}
         />
       ) : (
-        <div className={styles.choices}>
+        // A settled row leaves, so the second half of a double click would land on the next one.
+        <div className={styles.choices} onClickCapture={event => event.detail > 1 && event.stopPropagation()}>
           {hasChips ? (
             <ChipGroup
               label={`Which model is ${row.label}?`}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, type ReactNode } from 'react';
+import { type KeyboardEvent, memo, type ReactNode, useRef } from 'react';
 import type { Routine, RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { useSelectedIntoView } from '../../foundation/kit/menu.tsx';
@@ -60,6 +60,12 @@ export function RunList({ detail: { routine, stats }, list, places, selected, on
     const next = items[Math.max(0, at + step)];
     if (next && next !== selected) onSelect(next);
   };
+  const listbox = useRef<HTMLDivElement>(null);
+  // The link leaves with the last page, and would take the focus with it.
+  const showOlder = () => {
+    listbox.current?.focus({ preventScroll: true });
+    list.showOlder();
+  };
   const quietSwitch = (
     <TextLink pressed={list.findingsOnly} onClick={() => list.setFindingsOnly(!list.findingsOnly)}>
       {list.findingsOnly ? 'Show all' : 'Hide quiet runs'}
@@ -69,6 +75,7 @@ export function RunList({ detail: { routine, stats }, list, places, selected, on
   return (
     <div className={styles.runs}>
       <div
+        ref={listbox}
         role="listbox"
         aria-label="Runs"
         aria-activedescendant={at >= 0 ? rowId(items[at]!) : undefined}
@@ -106,7 +113,7 @@ export function RunList({ detail: { routine, stats }, list, places, selected, on
       </div>
       <div className={styles.foot}>
         {runs.length === 0 && <FaintLine>{lackText(list)}</FaintLine>}
-        {list.hasMore && <TextLink onClick={list.showOlder}>Show older</TextLink>}
+        {list.hasMore && <TextLink onClick={showOlder}>Show older</TextLink>}
       </div>
     </div>
   );

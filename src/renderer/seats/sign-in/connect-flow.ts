@@ -65,15 +65,19 @@ interface PendingLogin {
   cwd: string;
 }
 
+/** The box knows a device sign-in only by its provider: a cancel would hit the one that was started last. */
+const lastStarts = new Map<string, Step>();
+
 export class ConnectFlow extends Flow<ConnectPhase> {
   constructor(private readonly id: string) {
     super();
   }
 
   protected async begin(step: Step): Promise<void> {
+    lastStarts.set(this.id, step);
     const reply = await askProviderAuth({ action: 'start', id: this.id }).catch(() => 'unreachable' as const);
-    if (step.ended) return;
-    if (reply === 'unreachable') return this.fail(UNREACHABLE_TEXT);
+    if (reply === 'unreachable') return step.ended ? undefined : this.fail(UNREACHABLE_TEXT);
+    if (step.ended) return this.dropLateStart(step, reply);
     if (!reply) return this.fail('Unexpected response from the server.');
     const page = { url: textIn(reply.url), instructions: textIn(reply.instructions) };
     if (reply.shape === 'claude-login') return this.findCli(step, reply);
@@ -84,6 +88,13 @@ export class ConnectFlow extends Flow<ConnectPhase> {
     }
     const status = await this.readStatus();
     if (!step.ended) this.enter({ kind: 'needsKey', consoleUrl: status?.console ?? null });
+  }
+
+  /** The user had left by the time that the box began. */
+  private dropLateStart(step: Step, reply: ProviderAuthReply | null): void {
+    if (reply?.shape === 'claude-login') dropLogin(textIn(reply.sessionKey));
+    else if (reply?.shape === 'oauth-auto' && lastStarts.get(this.id) === step)
+      void quietly(askProviderAuth({ action: 'oauth-cancel', id: this.id }));
   }
 
   /** What the user has pasted: a code or a key. */

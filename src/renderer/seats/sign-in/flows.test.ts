@@ -160,6 +160,26 @@ test.each([
   expect([told, vi.getTimerCount()]).toEqual([[cancel, 'login-cancel'], 0]);
 });
 
+test.each([
+  ['a login', LOGIN, false, ['login-cancel']],
+  ['a device code', { shape: 'oauth-auto' }, false, ['oauth-cancel']],
+  ['a device code whose provider is being connected anew', { shape: 'oauth-auto' }, true, []],
+])('a connection that is left before the box has begun %s', async (_, start, anew, ended) => {
+  const late = new Promise<ProviderAuthReply>(resolve =>
+    setTimeout(resolve, 500, { action: 'start', ...start }),
+  );
+  const { told } = box({
+    async opencodeProviderAuth({ action }) {
+      if (action !== 'start') told.push(action);
+      return late;
+    },
+  });
+  (await connect()).stop();
+  if (anew) await connect();
+  await pass(500);
+  expect(told).toEqual(ended);
+});
+
 test('a cancel that the box misses closes all the same, is told, and is not sent again', async () => {
   const accountsResignCancel = vi.fn(unreachable);
   box({ accountsResignCancel });

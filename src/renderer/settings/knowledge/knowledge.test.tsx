@@ -1,4 +1,4 @@
-import { screen, waitFor, within } from '@testing-library/react';
+import { fireEvent, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openSettings } from '../../../../test/support/open-settings.tsx';
@@ -26,6 +26,8 @@ test('a choice that reaches further is asked about first, and one that fails sta
 
   const group = await apply('marketing', 'Sharing', /^Use default/);
   screen.getByText(/learned in marketing will feed the shared knowledge/);
+  const heldEnterPresses = fireEvent.keyDown(screen.getByText('Confirm'), { key: 'Enter', repeat: true });
+  expect(heldEnterPresses).toBe(false);
   await userEvent.keyboard('{Escape}');
   expect([onClose.mock.calls, screen.queryByText('Confirm'), marketing?.sharing]).toEqual([
     [],

@@ -1,7 +1,7 @@
 /** The fixed entries above the projects. */
 import { CalendarClock } from 'lucide-react';
 import type { CtoState } from '../../../shared/box-services.ts';
-import { badgeLabel, dotTone } from '../../cto/cto.ts';
+import { badgeLabel, dotTone } from '../../cto/sidebar-entry.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';

@@ -3,7 +3,6 @@
 import { Pause, Search } from 'lucide-react';
 import { type Ref, useImperativeHandle, useMemo, useRef } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
-import { BUILT } from '../../foundation/built.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
@@ -123,7 +122,7 @@ export function Sidebar({
             onNewProject={onNewProject}
             onNewSessionInProject={onNewSessionInProject}
           >
-            {BUILT.cto && <CtoEntry state={ctoState} onOpen={onOpenCto} />}
+            <CtoEntry state={ctoState} onOpen={onOpenCto} />
             <RoutinesEntry {...routinesBadge} isOpen={routinesOpen} onOpen={onOpenRoutines} />
           </RailTree>
         </ErrorBoundary>

@@ -7,9 +7,10 @@ import type { Playback } from './playback.ts';
 
 interface TranscriptVoice {
   byMessageId: ReadonlyMap<string, VoiceNote>;
-  pending: PendingVoiceNote | null;
+  pending: PendingVoiceNote[];
   playback: Playback;
-  onRetry: (noteId: string) => void;
+  onRetry: (failed: PendingVoiceNote) => void;
+  onDiscard: (failed: PendingVoiceNote) => void;
 }
 
 /** A transcript without it shows no notes. */
@@ -26,5 +27,12 @@ export function NoteOfMessage({ messageId }: { messageId: string }) {
 
 export function NoteOnItsWay() {
   const voice = use(VoiceContext);
-  return voice?.pending && <PendingVoiceRow pending={voice.pending} onRetry={voice.onRetry} />;
+  return voice?.pending.map((pending, i) => (
+    <PendingVoiceRow
+      key={i}
+      pending={pending}
+      onRetry={() => voice.onRetry(pending)}
+      onDiscard={() => voice.onDiscard(pending)}
+    />
+  ));
 }

@@ -1,17 +1,33 @@
 /** A session's voice notes, and the messages that they became. */
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { VoiceNote } from '../../../shared/box-services.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import { concatUserMessageText } from '../../rules/parts.ts';
 
-/** The note on its way. With `noteId` and `error` the box has kept it and could not transcribe it. */
+/** A note on its way. With `error` it waits for the user's Retry. */
 export interface PendingVoiceNote extends Pick<VoiceNote, 'peaks' | 'durationMs'> {
+  /** The box has kept it and could not transcribe it. */
   noteId?: string;
+  /** The box didn't take it, so this may be the only copy. `sends`: its words were to be sent at once. */
+  unsent?: { blob: Blob; mime: string; sends: boolean };
   error?: string;
 }
 
 export interface SessionNotes {
   notes: VoiceNote[];
-  pending: PendingVoiceNote | null;
+  pending: PendingVoiceNote[];
+}
+
+const sessions = new Map<string, StoreApi<SessionNotes>>();
+
+/** Held for as long as the page lives: a note that failed outlasts its chat's panel. */
+export function notesAt(sessionId: string): StoreApi<SessionNotes> {
+  if (!sessions.has(sessionId))
+    sessions.set(
+      sessionId,
+      createStore<SessionNotes>(() => ({ notes: [], pending: [] })),
+    );
+  return sessions.get(sessionId)!;
 }
 
 export const withNote = (notes: VoiceNote[], note: VoiceNote): VoiceNote[] =>

@@ -100,12 +100,14 @@ export const VoicePlayer = memo(function VoicePlayer({ note, playback }: VoicePl
 
 interface PendingVoiceRowProps {
   pending: PendingVoiceNote;
-  onRetry: (noteId: string) => void;
+  onRetry: () => void;
+  onDiscard: () => void;
 }
 
 export function PendingVoiceRow({
-  pending: { peaks, durationMs, noteId, error },
+  pending: { peaks, durationMs, unsent, error },
   onRetry,
+  onDiscard,
 }: PendingVoiceRowProps) {
   return (
     <div className={styles.pending}>
@@ -115,13 +117,17 @@ export function PendingVoiceRow({
         <VoicePlayerFrame peaks={peaks} clockMs={durationMs} />
       </div>
       <p className={styles.state} role="status">
-        {error && noteId ? (
+        {error ? (
           <>
             <span className={styles.failed} title={error}>
-              transcription failed
+              {unsent ? 'upload failed' : 'transcription failed'}
             </span>
-            <Button tone="default" size="sm" onClick={() => onRetry(noteId)}>
+            <Button tone="default" size="sm" onClick={onRetry}>
               Retry
+            </Button>
+            {/* The second click of two may land on the next failed note. */}
+            <Button tone="ghost" size="sm" onClick={({ detail }) => detail < 2 && onDiscard()}>
+              Discard
             </Button>
           </>
         ) : (

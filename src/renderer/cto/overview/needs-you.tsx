@@ -1,0 +1,160 @@
+/** What stops work until the user answers, and tonight's run while it can still be stopped. */
+import { useState } from 'react';
+import type { NeedsYouCard } from '../../../shared/cto.ts';
+import { boxApi } from '../../foundation/api.ts';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
+import { MetaBadge, Tag } from '../../foundation/kit/labels.tsx';
+import { raisePageEvent } from '../../foundation/page-events.ts';
+import { blockerOptions, countdownRemaining, probeSecretKey } from '../cto.ts';
+import { relativeTime } from '../details/wording.ts';
+import styles from '../panel.module.css';
+import { attempt } from './attempt.ts';
+import { ActionButton, Section } from './pieces.tsx';
+
+export interface Ways {
+  knownSessions: ReadonlySet<string>;
+  onOpenSession: (sessionId: string) => void;
+  onOpenSecrets: (key?: string) => boolean;
+  onOpenLedger: () => void;
+}
+
+interface CardsProps {
+  cards: NeedsYouCard[];
+  now: number;
+  refreshCards: () => Promise<void>;
+}
+
+export function BlockerSection({ cards, now, refreshCards, ways }: CardsProps & { ways: Ways }) {
+  const [entry, setEntry] = useState<NeedsYouCard | null>(null);
+  const close = () => setEntry(null);
+
+  function answer(card: NeedsYouCard) {
+    const { sourceKind, sessionID: sessionId, body } = card;
+    if (sourceKind === 'probe' && ways.onOpenSecrets(probeSecretKey(body) ?? undefined)) return;
+    const ofSession = !['probe', 'inbox', 'health'].includes(sourceKind);
+    if (!ofSession || !sessionId || !ways.knownSessions.has(sessionId)) return setEntry(card);
+    ways.onOpenSession(sessionId);
+    raisePageEvent('brelo-scroll-to-question', { sessionId });
+  }
+
+  async function choose({ id }: NeedsYouCard, label: string, type: string) {
+    const what = label.toLowerCase();
+    await (type === 'resume-cto'
+      ? attempt(what, () => boxApi().ctoResume(), { done: 'CTO resumed.', unknown: 'resume failed' })
+      : attempt(what, () => boxApi().ctoCardDismiss(id), {
+          done: 'Card dismissed.',
+          unknown: 'dismiss failed',
+        }));
+    await refreshCards();
+  }
+
+  return (
+    <Section title="Blocker">
+      {cards.map(card => {
+        const { id, title, body, pendingSince, repeatCount } = card;
+        const options = blockerOptions(card.options);
+        return (
+          <div key={id} className={styles.blocker}>
+            <div className={styles.grow}>
+              <p className={styles.wrap}>
+                <b>{title}</b>
+                <small>{relativeTime(pendingSince, now)}</small>
+                {repeatCount > 1 && (
+                  <MetaBadge
+                    title={`Reported ${repeatCount} times since ${new Date(pendingSince).toLocaleString()}`}
+                  >
+                    ×{repeatCount}
+                  </MetaBadge>
+                )}
+              </p>
+              {body && <p className={styles.clamped}>{body}</p>}
+            </div>
+            {options.map(({ label, type }) => (
+              <ActionButton
+                key={label}
+                ariaLabel={`${label}: ${title}`}
+                act={() => choose(card, label, type)}
+              >
+                {label}
+              </ActionButton>
+            ))}
+            {options.length === 0 && (
+              <Button tone="primary" ariaLabel={`Answer now: ${title}`} onClick={() => answer(card)}>
+                Answer now <span aria-hidden="true">→</span>
+              </Button>
+            )}
+          </div>
+        );
+      })}
+      {entry && (
+        <Modal label="Ledger entry" onDismiss={close}>
+          <Question
+            title={entry.title}
+            body={
+              <div className={styles.stack}>
+                <p>{entry.body || 'No additional detail.'}</p>
+                <small>
+                  Ledger entry (source {[entry.sourceKind, entry.sourceId].filter(Boolean).join(' ')}) — open
+                  the full Activity ledger to see it in context.
+                </small>
+              </div>
+            }
+          >
+            <Button tone="default" onClick={close}>
+              Close
+            </Button>
+            <Button tone="primary" onClick={ways.onOpenLedger}>
+              Open activity ledger
+            </Button>
+          </Question>
+        </Modal>
+      )}
+    </Section>
+  );
+}
+
+export function VetoSection({
+  cards,
+  now,
+  refreshCards,
+  onEditPlan,
+}: CardsProps & { onEditPlan: () => void }) {
+  const veto = (id: string) =>
+    attempt('cancel tonight', () =>
+      boxApi().ctoVerdict({ subject: { type: 'veto-window', id, class: 'queue-tonight' }, verdict: 'veto' }),
+    ).then(refreshCards);
+  const runNow = () =>
+    attempt('start overnight now', () => boxApi().ctoTonightAct({ action: 'run-now' }), {
+      done: 'Overnight run starting',
+    }).then(refreshCards);
+  return (
+    <Section title="Overnight">
+      {cards.map(({ id, title, body, dueMs }) => {
+        const left = countdownRemaining(dueMs, now);
+        return (
+          <div key={id} className={styles.card}>
+            <p className={styles.wrap}>
+              <b>{title}</b>
+              {left && (
+                <Tag size="sm" title="Time until the overnight window opens">
+                  opens in ~{Math.max(1, Math.round(left / 60_000))}m
+                </Tag>
+              )}
+            </p>
+            {body && <p>{body}</p>}
+            <div className={styles.wrap}>
+              <ActionButton act={() => veto(id)}>Cancel tonight</ActionButton>
+              <Button tone="ghost" onClick={onEditPlan}>
+                Edit plan
+              </Button>
+              <ActionButton tone="ghost" act={runNow}>
+                Run now instead
+              </ActionButton>
+            </div>
+          </div>
+        );
+      })}
+    </Section>
+  );
+}

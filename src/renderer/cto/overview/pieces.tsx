@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react';
+import { Button } from '../../foundation/kit/buttons.tsx';
+import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
+import { useAction } from '../../foundation/use-action.ts';
+import { Linkified } from '../../transcript/text/links.tsx';
+import styles from '../panel.module.css';
+
+export const Section = ({
+  title,
+  end,
+  children,
+}: {
+  title: string;
+  end?: ReactNode;
+  children: ReactNode;
+}) => (
+  <section className={styles.section}>
+    <div className={styles.between}>
+      <Eyebrow>{title}</Eyebrow>
+      {end}
+    </div>
+    <ErrorBoundary>{children}</ErrorBoundary>
+  </section>
+);
+
+export const Detail = ({ text }: { text: string }) => (
+  <pre className={styles.detail}>
+    <Linkified text={text} schemeless={false} />
+  </pre>
+);
+
+type ActionButtonProps = Partial<Parameters<typeof Button>[0]> & { act: () => Promise<unknown> };
+
+/** A second press does nothing until the first has ended. */
+export function ActionButton({ act, tone = 'default', ...button }: ActionButtonProps) {
+  const { run, busy } = useAction(null, act);
+  return <Button tone={tone} ariaDisabled={busy} onClick={() => run()} {...button} />;
+}

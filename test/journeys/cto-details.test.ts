@@ -1,0 +1,140 @@
+/** The CTO's settings and drill-downs in the real window: each edit, refused first and then taken. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { workday } from '../box/fixtures.ts';
+import { expectAccessible } from '../support/axe.ts';
+import { startPaired } from '../support/paired.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+
+const shown = (text: string) => client.page.getByText(text).filter({ visible: true }).first().waitFor();
+const button = (name: string | RegExp) => client.page.getByRole('button', { name, exact: true }).first();
+const press = (name: string | RegExp) => button(name).click();
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+  await press('Open the CTO overview');
+  await press('Dashboard');
+  await press('Open CTO settings & health');
+});
+
+afterAll(() => client?.stop());
+
+test('a refused setting goes back, and an emptied autonomy bar is never saved', async () => {
+  const { page, box } = client;
+  const enabled = page.getByRole('switch', { name: 'Adaptive CTO enabled' });
+  box.fail('config:update', 'disk full', 1);
+  await enabled.click();
+  await shown("Couldn't update: disk full");
+  await expect.poll(() => enabled.isChecked()).toBe(false);
+
+  const tau = page.getByLabel('Autonomy threshold tau');
+  await tau.fill('0.736');
+  await tau.press('Enter');
+  await expect.poll(() => box.state.config.ctoAutonomyThreshold).toBe(0.74);
+  await tau.fill('');
+  await page.getByText('High', { exact: true }).click();
+  await shown('Autonomy bar must be between 0 and 1.');
+  await page.getByRole('switch', { name: 'Overnight work enabled' }).click();
+  await shown('P90 of the binding window held back');
+  await expect
+    .poll(() => box.state.config)
+    .toMatchObject({ ctoTier: 'high', ctoOvernight: true, ctoAutonomyThreshold: 0.74 });
+  await expectAccessible(page);
+});
+
+test('house rules outlast their refusal, and only a pause that the box took shows', async () => {
+  const { page, box } = client;
+  const rules = page.getByLabel('CTO house rules');
+  box.fail('config:update', 'read-only disk', 1);
+  await rules.fill('Name the environment.');
+  await rules.blur();
+  await shown("Couldn't update: read-only disk");
+  await rules.focus();
+  await rules.blur();
+  await expect.poll(() => box.state.config.ctoHouseRules).toBe('Name the environment.');
+
+  box.fail('POST /api/cto/pause', 'a job holds the lock', 1);
+  await press('Pause now');
+  await shown("Couldn't pause the CTO: a job holds the lock");
+  expect(await button('Resume').count()).toBe(0);
+  await press('Pause now');
+  await press('Resume');
+  await button('Pause now').waitFor();
+});
+
+test('a correction outlasts its refusal, and a late archive page stays out of another project', async () => {
+  const { page, box } = client;
+  await press(/^Blackboard/);
+  await press('Wrong?');
+  await page.keyboard.type('Each line is rounded.');
+  box.fail('POST /api/cto/facts/correct', 'the board is locked', 1);
+  await press('Supersede');
+  await shown('the board is locked');
+  await expectAccessible(page);
+  await press('Supersede');
+  await shown('Each line is rounded.');
+  box.fail('POST /api/cto/facts/pin', 'the clock is stuck', 1);
+  await press('Pin');
+  await shown('the clock is stuck');
+  expect(await page.getByText('Pinned —').count()).toBe(0);
+  await press('Pin');
+  await shown('Pinned — the access clock was reset');
+
+  await press('Archive');
+  await shown('(25 total)');
+  const late = box.hold('GET /api/cto/facts/archive');
+  await press('Load more');
+  await late.arrived();
+  await press('lumerant');
+  await late.arrived(2);
+  late.end();
+  await shown('The archive is empty.');
+  expect(await page.getByText('The backfill has reached batch').count()).toBe(0);
+  await press('Back to CTO settings');
+});
+
+test('the profile changes only when the box goes along', async () => {
+  const { page, box } = client;
+  await press(/^Profile & rhythm/);
+  box.fail('POST /api/cto/profile/suppress', 'the profile is locked', 1);
+  await press('Delete');
+  await shown('the profile is locked');
+  await shown('Usually away from 23:30');
+  await press('State');
+  await expectAccessible(page);
+  await page.getByLabel('Stated value of postgres').fill('1.4');
+  box.fail('POST /api/cto/profile/edit', 'the skill is locked', 1);
+  await page.keyboard.press('Enter');
+  await shown('the skill is locked');
+  await page.keyboard.press('Enter');
+  await shown('stated: 1.00');
+  await press('Delete');
+  await shown('Sensitive inference deleted for 90 days');
+  await press('Journal (1)');
+  box.fail('POST /api/cto/journal/delete', 'the journal is locked', 1);
+  await press('Delete this journal entry');
+  await shown("Couldn't delete the entry");
+  await press('Delete this journal entry');
+  await shown('No journal entries yet.');
+  await press('Back');
+});
+
+test('the ledger pages and filters, and the tools name their secrets', async () => {
+  const { page, box } = client;
+  const mend = box.fail('GET /api/cto/ledger', 'the ledger is locked');
+  await press(/^Activity ledger/);
+  await shown('Couldn’t load the ledger');
+  mend();
+  await press('Retry');
+  await press('Load more');
+  await expect.poll(() => page.getByText('by User').count()).toBe(40);
+  await press('Job');
+  await press('job.failed');
+  await expectAccessible(page);
+  await press('User');
+  await shown('No activity recorded yet for "user / job.failed".');
+  await press('Back to CTO settings');
+  await press(/^Tool integrations/);
+  await shown('e.g. TRACKER_TOKEN');
+  await expectAccessible(page);
+});
