@@ -60,16 +60,21 @@ export async function claimBox(input: {
   } catch {
     return networkFailure();
   }
-  if (!outcome.ok) return outcome;
+  if (outcome.ok) adoptPairing(serverUrl, outcome);
+  return outcome;
+}
 
-  const { boxId, boxToken } = outcome;
+/** The page takes over a pairing that was made, by a code or by the installer. */
+export function adoptPairing(
+  serverUrl: string,
+  { boxId, boxToken }: { boxId: string; boxToken: string },
+): void {
   const store = useStore.getState();
   const isOther = (held: string, next: string) => held !== '' && held !== next;
   // Nothing of another box may show beside this one's.
   if (isOther(store.boxId, boxId) || isOther(savedServer(), serverUrl)) store.clearPairing();
   store.applyPairing({ serverUrl, boxId, boxToken });
   installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
-  return outcome;
 }
 
 /** After an unpair: nothing of the box is left in the page, and the socket to it is closed. */

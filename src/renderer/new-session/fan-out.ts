@@ -1,4 +1,5 @@
 /** One project with a session for each worktree of a repository. The draft's prompt goes to the first. */
+
 import { agentCatalog } from '../composer/agent-catalog.ts';
 import { type Worktree, worktreeName } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
@@ -6,7 +7,7 @@ import { creationFailureText, landIn, takeCreated } from '../foundation/created-
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { resolvePlanToggle } from '../rules/models.ts';
-import { keepDraft, UNSENT_TEXT, uploadAttachments } from './start-session.ts';
+import { keepChoices, keepDraft, UNSENT_TEXT, uploadAttachments } from './start-session.ts';
 
 const tell = (message: string) => useStore.getState().pushAppToast({ tone: 'error', message });
 
@@ -27,6 +28,7 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
       );
   }
   await useStore.getState().refresh();
+  keepChoices(draft, created.sessionId);
   landIn(created);
 
   try {

@@ -3,8 +3,10 @@
 import { uploadDraftAttachment } from '../composer/draft-upload.ts';
 import { boxApi } from '../foundation/api.ts';
 import { landIn, takeCreated } from '../foundation/created-session.ts';
+import { writePlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { setSessionChoice } from '../models/session-choice.ts';
 import { isUnanswered } from '../rules/failures.ts';
 import { createProject } from './create.ts';
 import { promptWindowName } from './names.ts';
@@ -21,6 +23,13 @@ export const keepDraft = (draft: SessionDraft): void =>
     drafts: drafts.some(({ id }) => id === draft.id) ? drafts : [...drafts, draft],
   }));
 
+/** For a session whose panel gets no first prompt, which would carry the model and the plan flag to it. */
+export function keepChoices({ model, plan }: SessionDraft, sessionId: string | null): void {
+  if (!sessionId) return;
+  if (model) setSessionChoice(sessionId, { kind: 'model', model });
+  writePlanSaved(sessionId, plan);
+}
+
 /** The draft is as it was when the user sent it. Whatever fails on the way leaves it in the sidebar. */
 export async function startSession(draft: SessionDraft): Promise<void> {
   const created = await createWindow(draft, await prepareFolder(draft));
@@ -34,6 +43,7 @@ export async function startSession(draft: SessionDraft): Promise<void> {
     const { model, plan } = draft;
     setAutoSubmitPrompt({ sid: sessionId, text: prompt, ...(model && { model }), plan, attachments });
   }
+  if (!prompt) keepChoices(draft, sessionId);
   if (sessionId && late) setSeedPrompt({ sid: sessionId, text: late });
 
   landIn(created);

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { desktopHttpClientSeed, resolveTransportMode } from '../../shared/transport.ts';
-import { installHttpTransport } from '../box/pairing.ts';
+import { adoptPairing } from '../box/pairing.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { BreloMark } from '../foundation/kit/mark.tsx';
 import { useStore } from '../foundation/store/store.ts';
@@ -62,8 +62,9 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
 async function prepareBox(): Promise<void> {
   try {
     // The host's word and not the API's, which may still be that of another box.
-    const seed = desktopHttpClientSeed(await getBreloPreload()?.configGet?.());
-    if (seed) installHttpTransport(seed);
+    const held = await getBreloPreload()?.configGet?.();
+    const seed = desktopHttpClientSeed(held);
+    if (seed) adoptPairing(seed.brelo_server, { boxId: held?.boxId ?? '', boxToken: seed.brelo_token });
     await useStore.getState().refresh();
   } catch (error) {
     console.warn('[brelo] post-pair pre-flight failed; advancing anyway:', error);

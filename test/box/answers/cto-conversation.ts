@@ -38,6 +38,7 @@ export function ctoConversation(agents: Agents): Family {
         };
       },
       'cto:conversation-submit': input => {
+        if (typeof input.text !== 'string') throw new Error('a submission needs a text');
         const known = desk.submissions.find(({ id }) => id === input.id);
         if (known && known.input.text !== input.text)
           throw new Error('that id came with a different payload');

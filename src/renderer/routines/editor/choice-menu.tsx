@@ -2,6 +2,8 @@ import type { RefObject } from 'react';
 import { Dropdown, MenuHeading, MenuOption, useMenuFocus } from '../../foundation/kit/menu.tsx';
 
 interface ChoiceMenuProps {
+  /** The list's accessible name. */
+  label: string;
   anchorRef: RefObject<HTMLElement | null>;
   options: { label: string; sub: string; selected: boolean; onSelect?: () => void }[];
   /** Stands where there are no options. */
@@ -10,10 +12,11 @@ interface ChoiceMenuProps {
 }
 
 /** A wide list to pick one thing from. Mount it only while it is open. */
-export const ChoiceMenu = ({ anchorRef, options, empty, onClose }: ChoiceMenuProps) => (
+export const ChoiceMenu = ({ label, anchorRef, options, empty, onClose }: ChoiceMenuProps) => (
   <Dropdown
     open
     role="listbox"
+    ariaLabel={label}
     width="wide"
     align="start"
     anchorRef={anchorRef}

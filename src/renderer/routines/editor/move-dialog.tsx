@@ -123,6 +123,7 @@ export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMo
         </div>
         {isMenuOpen && (
           <ChoiceMenu
+            label="Chats"
             anchorRef={lastCard}
             options={chats.map(chat => ({
               label: chat.name,

@@ -24,8 +24,8 @@ interface Saving extends SavingResults {
 
 /** A call whose answer was lost may have made the routine. Then that one takes the input, and no twin is made. */
 async function amendIfMade(lost: RoutineInput, { memory, ...input }: RoutineInput): Promise<Routine | null> {
-  const made = summaryIn(await boxApi().routinesSummary()).routines.findLast(
-    ({ name, prompt, cron }) => name === lost.name && prompt === lost.prompt && cron === lost.cron,
+  const made = summaryIn(await boxApi().routinesSummary()).routines.findLast(routine =>
+    (['name', 'prompt', 'cron', 'directory'] as const).every(field => routine[field] === lost[field]),
   );
   if (!made) return null;
   if (memory !== undefined) await boxApi().routinesMemorySet(made.id, memory);

@@ -125,7 +125,14 @@ function Destination({ inChat, chatName, onMoveBack, onMoveToChat }: Destination
         {inChat ? `Inside ${chatName}` : 'New session each run'}
         <ChevronDown size={12} />
       </Chip>
-      {isOpen && <ChoiceMenu anchorRef={anchor} options={options} onClose={() => setOpen(false)} />}
+      {isOpen && (
+        <ChoiceMenu
+          label="Where it runs"
+          anchorRef={anchor}
+          options={options}
+          onClose={() => setOpen(false)}
+        />
+      )}
     </span>
   );
 }

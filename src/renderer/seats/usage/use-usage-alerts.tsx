@@ -36,12 +36,12 @@ async function remindAtReset(alert: UsageAlert, sessionID: string): Promise<void
   const { pushAppToast, dismissAppToast } = useStore.getState();
   dismissAppToast(toastId(alert.id));
   try {
-    const { ok, fireAt, message } = await boxApi().usageRemindAtReset({ key: alert.key, sessionID });
+    const { ok, fireAt, message } = (await boxApi().usageRemindAtReset({ key: alert.key, sessionID })) ?? {};
     if (ok) {
       const line = toastLine(<Bell />, `Reminder set for ${formatResetAt(fireAt, nowMs())}.`);
       pushAppToast({ message: line });
     } else {
-      pushAppToast({ tone: 'error', message });
+      pushAppToast({ tone: 'error', message: message || "Couldn't set a reminder." });
     }
   } catch (error) {
     pushAppToast({ tone: 'error', message: `Couldn't set a reminder: ${messageOf(error)}` });
