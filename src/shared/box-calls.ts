@@ -37,6 +37,7 @@ import type {
   UsageAlertsList,
   UsageSnapshot,
   UsageStoppedList,
+  VoiceNote,
   WebhookMeta,
 } from './box-services.ts';
 import type { CatalogueEntry } from './catalogue.ts';
@@ -86,6 +87,7 @@ import type {
   ConsumptionRange,
   ConsumptionSeries,
   Declaration,
+  Endpoint,
   History,
   LedgerView,
   ModelOverride,
@@ -93,6 +95,7 @@ import type {
   ModelsTableResult,
   ModelsWriteReply,
   OptimizerSummary,
+  RoutingQuestion,
   SummaryCandidate,
   SummaryModelStatus,
   UnidentifiedList,
@@ -113,7 +116,7 @@ import type {
 import type { Message } from './transcript.ts';
 import type { Project, SyncPayload, WindowStatusRollup } from './workspace.ts';
 
-/** A record that the page hands to one screen as it came. */
+/** A record that nothing here looks into, or that its reader has yet to narrow. */
 export type Loose = Record<string, unknown>;
 
 /** A write that can fail in an expected way. `message` is a sentence for the user. */
@@ -189,7 +192,7 @@ export interface FolderEntry {
 
 interface WorkspaceCalls {
   'config:get': () => AppConfig;
-  'config:update': (patch: Loose) => AppConfig;
+  'config:update': (patch: Partial<AppConfig>) => AppConfig;
   'sync:snapshot': (cursor: { sinceSeq?: number; sinceGen?: string }) => SyncPayload;
 
   'tmux:new-session': (input: {
@@ -220,8 +223,8 @@ interface WorkspaceCalls {
     available: boolean;
     restorable: number;
     capturedAt: number | null;
-    ops: ({ tmuxSession: string } & Loose)[];
-    skipped: ({ tmuxSession: string } & Loose)[];
+    ops: { tmuxSession: string }[];
+    skipped: { tmuxSession: string }[];
   };
   'tmux:restore-topology': () => Outcome<{ message?: string }>;
   'tmux:config-status': () => unknown;
@@ -428,7 +431,8 @@ interface ChatCalls {
   }) => SearchReply;
 
   'voice:transcribe': (input: { buffer: string; mime: string }) => { text: string };
-  'voice:list-notes': (input: { sessionId: string }) => Loose[];
+  /** The peaks travel as base64. */
+  'voice:list-notes': (input: { sessionId: string }) => (Omit<VoiceNote, 'peaks'> & { peaks: string })[];
 }
 
 interface ModelCalls {
@@ -453,12 +457,12 @@ interface ModelCalls {
   'claude:login-cancel': (sessionKey: string) => unknown;
   'opencode:claude-cli-status': () => { installed: boolean; path: string | null };
 
-  'routing:choose': (input: Loose) => {
+  'routing:choose': (input: RoutingQuestion) => {
     kind?: string;
     copy?: unknown;
     excluded?: unknown;
     model: ModelSelection | null;
-    alternatives?: Loose[];
+    alternatives?: Endpoint[];
     reason?: string;
     incumbentHealthy?: boolean;
     incumbentStillEligible?: boolean;
@@ -495,7 +499,7 @@ interface ModelCalls {
     sessions?: Record<string, ModelSelection>;
     recents?: ModelSelection[];
   }) => unknown;
-  'summary-model:status': (input: Loose) => SummaryModelStatus;
+  'summary-model:status': (input: Record<string, never>) => SummaryModelStatus;
   'summary-model:search': (input: { query: string }) => { models: SummaryCandidate[] };
   'summary-model:set': (input: { none: true } | ModelRef) => SummaryModelStatus;
 }

@@ -292,8 +292,15 @@ export interface SessionSeat {
   seatLabel: string;
 }
 
+/** A conversation that a provider's limit stopped. */
+export interface StoppedRecord {
+  conversation: string;
+  /** It goes on by itself when the limit resets. */
+  armed?: boolean;
+}
+
 export interface UsageStoppedList {
-  records: Record<string, unknown>[];
+  records: StoppedRecord[];
   lastLooked?: number | null;
 }
 

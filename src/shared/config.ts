@@ -30,6 +30,12 @@ export interface ModelRef {
   modelID: string;
 }
 
+export interface ModelRouting {
+  preset?: string;
+  /** What the user has said of models that no catalogue knows, by their keys. */
+  declaredModels?: Record<string, unknown>;
+}
+
 /** The box's configuration. Every key may be missing; the store gives the defaults. */
 export interface AppConfig extends CtoSettings {
   /** Written one setting at a time, and read through the budget's status. */
@@ -59,7 +65,7 @@ export interface AppConfig extends CtoSettings {
   voiceTranscriptionModel?: string;
   openaiApiKey?: string;
   cto?: Record<string, unknown>;
-  modelRouting?: Record<string, unknown>;
+  modelRouting?: ModelRouting;
   shareAnalytics?: boolean;
   theme?: string;
   pinnedWindows?: string[];

@@ -1,4 +1,5 @@
 /** What the box works out for the settings' model cards. Figures are dollars, texts are ready to show. */
+import type { ModelSelection } from './chat.ts';
 import type { ModelRef } from './config.ts';
 
 export interface ModelsTableRow extends ModelRef {
@@ -173,4 +174,23 @@ export interface ConsumptionView {
 export interface ConsumptionSeries extends History<ConsumptionView> {
   bucket: string;
   series: { t: number; tokensSent?: number }[];
+}
+
+/** A selection names its model `modelID`, a record of the model list `id`. */
+export interface Endpoint {
+  providerID?: string;
+  modelID?: string;
+  id?: string;
+}
+
+/** What the router needs to know to pick the model of a session's next turn. */
+export interface RoutingQuestion {
+  sessionId: string;
+  directory: string;
+  agent: string;
+  surface: 'main';
+  contextTokens?: number;
+  needs: { tools: boolean; image: boolean; pdf: boolean };
+  incumbent: ModelSelection | null;
+  cachedPrefixTokens?: number;
 }

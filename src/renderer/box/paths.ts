@@ -7,7 +7,7 @@ import { withoutTrailingSlashes } from '../../shared/transport.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { saveClientToken } from '../foundation/credentials.ts';
 import { arrayBufferToBase64, base64ToBytes } from '../rules/base64.ts';
-import { isObj, listOf, numOrNull, textIn } from '../rules/values.ts';
+import { isObj, numOrNull, recordsIn, textIn } from '../rules/values.ts';
 import { boxFetch, fetchWithTimeout, httpError, orAnswer, readRecord, replyError, rpc } from './rpc.ts';
 import { normalizeUpgradeStatus } from './upgrade-status.ts';
 
@@ -203,6 +203,6 @@ export const pathMembers = {
   voiceFetchNote: async id => mustBeOk(await boxFetch(`/api/voice/${segment(id)}`)).blob(),
   voiceListNotes: async sessionId => {
     const rows: unknown = await rpc(BOX_CHANNELS.voiceListNotes, { sessionId });
-    return listOf(rows).filter(isObj).map(noteOf);
+    return recordsIn(rows).map(noteOf);
   },
 } satisfies Partial<WindowApi>;

@@ -2,7 +2,9 @@
  * When a session whose models the router picks may get another one. A turn is never touched: a change is thought of
  * only between turns, where a boundary has been crossed, and has to be worth a new prompt cache.
  */
+
 import type { ProviderModel } from '../../shared/chat.ts';
+import type { Endpoint } from '../../shared/models.ts';
 import { acceptsModality } from '../rules/models.ts';
 import { isFiniteNum, isNonEmptyText } from '../rules/values.ts';
 
@@ -75,13 +77,6 @@ export function crossesBoundary(turn: TurnConditions): BoundaryCrossing {
   ];
   const boundary = rules.find(([, holds]) => holds)?.[0] ?? null;
   return { crossed: boundary !== null, boundary, stillCapable };
-}
-
-/** A selection names its model `modelID`, a record of the model list `id`. */
-export interface Endpoint {
-  providerID?: string;
-  modelID?: string;
-  id?: string;
 }
 
 export function endpointKey(model: Endpoint | null | undefined): string {

@@ -8,7 +8,16 @@ import type {
   RoutinesSummary,
 } from '../../shared/routines.ts';
 import { sessionSelectionFromRecord } from '../models/session-choice.ts';
-import { isNonEmptyText, isObj, listOf, numOrNull, recordOf, strOrNull, textIn } from '../rules/values.ts';
+import {
+  isNonEmptyText,
+  isObj,
+  listOf,
+  numOrNull,
+  recordOf,
+  strOrNull,
+  textIn,
+  textsIn,
+} from '../rules/values.ts';
 import { ownTimeZone } from './dates.ts';
 
 type Fields = Record<string, unknown>;
@@ -23,8 +32,6 @@ function withId(value: unknown) {
 }
 
 const each = <T>(list: unknown, read: (entry: Fields) => T): T[] => listOf(list).filter(hasId).map(read);
-
-const texts = (list: unknown): string[] => listOf(list).filter(entry => typeof entry === 'string');
 
 const refIn = ({ id, seq }: Fields) => ({ id: textIn(id), seq: numOrNull(seq) ?? 0 });
 
@@ -77,11 +84,11 @@ export function runIn(answer: unknown): RoutineRun {
         }
       : null,
     error: strOrNull(given.error),
-    notes: texts(given.notes),
+    notes: textsIn(given.notes),
     readAt: numOrNull(given.readAt),
     notifiedAt: numOrNull(given.notifiedAt),
     memoryAtStart: textIn(given.memoryAtStart),
-    memoryDiff: isObj(memoryDiff) ? { added: texts(memoryDiff.added) } : null,
+    memoryDiff: isObj(memoryDiff) ? { added: textsIn(memoryDiff.added) } : null,
     tokens: numOrNull(given.tokens),
     question: strOrNull(given.question),
     unreadAtStart: each(given.unreadAtStart, entry => ({ ...refIn(entry), title: textIn(entry.title) })),

@@ -2,17 +2,8 @@
  * Five-field cron expressions as the box reads them: digits only, 7 is Sunday too, and where both day fields are
  * restricted either may match. The box fires them in its own time zone; here they are read in this machine's.
  */
-import { ordinal } from '../rules/format.ts';
-import {
-  calendarDaysFrom,
-  clockHM,
-  DAY_MS,
-  DOW_SHORT,
-  MON_SHORT,
-  shortDay,
-  timeOfDay,
-  twoDigits,
-} from './dates.ts';
+import { ordinal, twoDigits } from '../rules/format.ts';
+import { calendarDaysFrom, clockHM, DAY_MS, DOW_SHORT, MON_SHORT, shortDay, timeOfDay } from './dates.ts';
 
 const MINUTE_MS = 60_000;
 const HORIZON_MS = 366 * DAY_MS;

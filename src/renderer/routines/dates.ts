@@ -1,4 +1,5 @@
 /** Words for when a run was or will be, in this machine's time zone. */
+import { twoDigits } from '../rules/format.ts';
 
 export const WEEKDAY_FULL = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 export const DOW_SHORT = WEEKDAY_FULL.map(day => day.slice(0, 3));
@@ -8,8 +9,6 @@ export const MON_SHORT = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug'
 export const DAY_MS = 86_400_000;
 
 export const ownTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
-
-export const twoDigits = (n: number | string): string => String(n).padStart(2, '0');
 
 export const timeOfDay = (hour: number | string, minute: number | string): string =>
   `${hour}:${twoDigits(minute)}`;

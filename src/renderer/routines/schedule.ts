@@ -1,7 +1,7 @@
 /** A schedule as people choose it, to and from its cron expression, and in words. */
-import { ordinal } from '../rules/format.ts';
+import { ordinal, twoDigits } from '../rules/format.ts';
 import { cronFields, describeCron, nextCronRun } from './cron.ts';
-import { DOW_PLURAL, DOW_SHORT, nextLabelLong, timeOfDay, twoDigits } from './dates.ts';
+import { DOW_PLURAL, DOW_SHORT, nextLabelLong, timeOfDay } from './dates.ts';
 
 export const SCHEDULE_KINDS = [
   { value: 'hourly', label: 'Hourly' },

@@ -5,7 +5,7 @@ const MINUTE = 60 * SECOND;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-const twoDigits = (n: number): string => String(n).padStart(2, '0');
+export const twoDigits = (n: number | string): string => String(n).padStart(2, '0');
 
 /** One decimal, halves up, and none when it is zero: "1.5", "2". */
 const oneDecimal = (n: number): string => String(Math.round(n * 10) / 10);

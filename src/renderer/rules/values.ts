@@ -1,6 +1,8 @@
 /** Readers for what a newer or older box may send in another shape. */
 
-export { isObj, recordOf } from '../../shared/records.ts';
+import { isObj, recordOf } from '../../shared/records.ts';
+
+export { isObj, recordOf };
 
 /** The list, or an empty one for anything else. */
 export function listOf<T>(value: readonly T[] | null | undefined): T[];
@@ -8,6 +10,15 @@ export function listOf(value: unknown): unknown[];
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
+
+/** The records of a list, without whatever else stands in it. */
+export function recordsIn<T extends object>(value: readonly T[] | null | undefined): T[];
+export function recordsIn(value: unknown): Record<string, unknown>[];
+export function recordsIn(value: unknown): unknown[] {
+  return listOf(value).filter(isObj);
+}
+
+export const textsIn = (value: unknown): string[] => listOf(value).filter(item => typeof item === 'string');
 
 export const isFiniteNum = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value);

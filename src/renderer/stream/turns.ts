@@ -79,22 +79,6 @@ export function workingIndicatorLabel(
   return `·${steps} ${elapsed}${spent}`;
 }
 
-export interface TurnInfo {
-  turnDurationMs: number | null;
-  turnTokens: number | null;
-  verbSeedId: string;
-}
-
-/** The figures of finished turns, by the id of each turn's last message. */
-export const turnInfoFromView = (messages: Message[] | null | undefined): Map<string, TurnInfo> =>
-  new Map(
-    (messages ?? []).flatMap(({ info, view }) => {
-      if (!view?.turn) return [];
-      const { durationMs, tokens, verbSeedId } = view.turn;
-      return [[info.id, { turnDurationMs: durationMs, turnTokens: tokens, verbSeedId }]];
-    }),
-  );
-
 /** Reported progress can mean that the user has to decide something. */
 export const progressAttentionKind = (state: string | null | undefined): 'blocked' | null =>
   state === 'blocked' ? 'blocked' : null;

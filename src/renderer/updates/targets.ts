@@ -3,7 +3,7 @@
 import type { ServerUpdateCheck, ServerUpdateProgress, UpdateTarget } from '../../shared/box-services.ts';
 import type { DesktopUpdateCheck } from '../../shared/bridge.ts';
 import { WEB_HOST } from '../../shared/release-channels.ts';
-import { isFiniteNum, isObj, listOf } from '../rules/values.ts';
+import { isFiniteNum, recordsIn } from '../rules/values.ts';
 
 /** Where the latest desktop app is to be had. */
 export const DESKTOP_DOWNLOAD_URL = `${WEB_HOST}/download`;
@@ -17,9 +17,6 @@ export const isCliTarget = (target: Pick<UpdateTarget, 'id'> | null | undefined)
 
 export const actionableTargets = (targets: readonly UpdateTarget[]): UpdateTarget[] =>
   targets.filter(target => target.available && !target.manual);
-
-const recordsIn = <T extends object>(list: T[] | undefined): T[] =>
-  listOf(list).filter(isObj as (item: T) => boolean);
 
 interface UpdateChecks {
   desktopCheck?: DesktopUpdateCheck | null;

@@ -5,21 +5,15 @@ import type { ModelRef } from '../../../shared/config.ts';
 import type { ForgePullRequestResult, PullRequest, ShipProposal } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { carriedOut } from '../../header/forge/carried-out.ts';
-import type { ForgeFacts } from '../../header/forge/header-forge.ts';
+import type { ForgeFacts, ShipAndMerge } from '../../header/forge/header-forge.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { keepSame } from '../../rules/keep-same.ts';
 import { isObj, listOf, textIn } from '../../rules/values.ts';
 
 const JUST_SHIPPED_MS = 4000;
 
-interface BranchFields {
+interface BranchFields extends ShipAndMerge {
   facts: ForgeFacts;
-  proposal: ShipProposal | null;
-  shipBusy: boolean;
-  shipError: string | null;
-  justShipped: boolean;
-  mergeBusy: boolean;
-  mergeError: string | null;
 }
 
 /** What the session knows of its own. */

@@ -2,7 +2,7 @@
 import { appendBelow } from '../../composer/writing.ts';
 import { readJson, readText, writeJson, writeText } from '../../foundation/page-storage.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
-import { isFiniteNum, isObj, listOf, numOrNull, recordOf, textIn } from '../../rules/values.ts';
+import { isFiniteNum, isObj, numOrNull, recordOf, recordsIn, textIn } from '../../rules/values.ts';
 import { type CarriedComposer, isEmptyCarry, placeDraft } from './handoff.ts';
 
 interface CarryEntry extends CarriedComposer<ComposerAttachment> {
@@ -25,7 +25,7 @@ export function readEntry(sessionId: string): CarryEntry | null {
   const { text, revision } = recordOf(entry.draft);
   return {
     text: textIn(entry.text),
-    attachments: listOf(entry.attachments).filter(isObj) as unknown as ComposerAttachment[],
+    attachments: recordsIn(entry.attachments) as unknown as ComposerAttachment[],
     ...(typeof text === 'string' && isFiniteNum(revision) && { draft: { text, revision } }),
   };
 }

@@ -1,6 +1,7 @@
 /** Lets the box pick the model of a session that is on Auto, where a turn's boundary gives reason to. */
-import type { Loose } from '../../../shared/box-calls.ts';
+
 import type { ModelSelection, PromptAttachment } from '../../../shared/chat.ts';
+import type { RoutingQuestion } from '../../../shared/models.ts';
 import type { Message, TokenUse } from '../../../shared/transcript.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { modelCatalog } from '../../foundation/model-catalog.ts';
@@ -8,7 +9,6 @@ import {
   BOUNDARY,
   boundaryPhrase,
   crossesBoundary,
-  type Endpoint,
   providersFromExcludedKeys,
   shouldSwitch,
 } from '../../models/routing.ts';
@@ -95,7 +95,7 @@ export class AutoRouting {
     this.lastAgent = agent;
     if (!crossed) return modelOverride;
 
-    const question = {
+    const question: RoutingQuestion = {
       sessionId: transcript.sessionId,
       directory: config.cwd,
       agent,
@@ -117,7 +117,7 @@ export class AutoRouting {
     if (!decision.model) return modelOverride;
     const verdict = shouldSwitch({
       incumbent,
-      ranked: [decision.model, ...(alternatives as Endpoint[])],
+      ranked: [decision.model, ...alternatives],
       incumbentStillEligible: decision.incumbentStillEligible !== false,
       incumbentStillCapable: stillCapable,
       incumbentHealthy: this.incumbentHealthy,
@@ -130,7 +130,7 @@ export class AutoRouting {
     return model.applyRouted(decision.model, reason);
   }
 
-  private async ask(question: Loose) {
+  private async ask(question: RoutingQuestion) {
     try {
       return await boxApi().routingChoose(question);
     } catch {

@@ -1,6 +1,6 @@
 import { mergeJobList, patchJobFromEvent } from '../../rules/job-merge.ts';
 import { keepSame } from '../../rules/keep-same.ts';
-import { isObj, listOf } from '../../rules/values.ts';
+import { listOf, recordsIn } from '../../rules/values.ts';
 import { pageNow } from './selectors.ts';
 import type { Slice } from './slice.ts';
 
@@ -47,7 +47,7 @@ export const createServices: Slice<
 
   setUsageStopped: ({ records, lastLooked }) =>
     set({
-      usageStopped: listOf(records).filter(record => isObj(record)),
+      usageStopped: recordsIn(records),
       lastLookedStopped: lastLooked ?? null,
     }),
 });

@@ -9,12 +9,13 @@ import type {
   ServerUpdateOffer,
   ServerUpdateProgress,
   SessionSeat,
+  StoppedRecord,
   UpdateTarget,
   UsageSnapshot,
   UsageStoppedList,
 } from '../../../shared/box-services.ts';
 import type { ModelSelection } from '../../../shared/chat.ts';
-import type { AppConfig, ModelRef, ThemePreference } from '../../../shared/config.ts';
+import type { AppConfig, ModelRef, ModelRouting, ThemePreference } from '../../../shared/config.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import type {
   AttentionKind,
@@ -138,7 +139,7 @@ export interface ConfigMirror {
   voiceTranscriptionModel: string;
   openaiApiKey: string;
   cto: Loose | null;
-  modelRouting: Loose | null;
+  modelRouting: ModelRouting | null;
   shareAnalytics: boolean;
   opencodePort: number;
   forgeRulesEnabled: boolean;
@@ -185,7 +186,7 @@ export interface StoreFields extends ConfigMirror {
   usage: UsageSnapshot[];
   accounts: ProviderView[];
   sessionSeats: Record<string, SessionSeat | null>;
-  usageStopped: Loose[];
+  usageStopped: StoppedRecord[];
   lastLookedStopped: number | null;
 
   chatMessages: Record<string, Message[]>;

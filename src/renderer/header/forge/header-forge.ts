@@ -14,9 +14,7 @@ export interface ForgeFacts {
   viewMissing: boolean;
 }
 
-export interface HeaderForge extends ForgeFacts {
-  viewOutdated: boolean;
-  offerDismissed: boolean;
+export interface ShipAndMerge {
   /** Null while it is being drafted. */
   proposal: ShipProposal | null;
   shipBusy: boolean;
@@ -24,6 +22,11 @@ export interface HeaderForge extends ForgeFacts {
   justShipped: boolean;
   mergeBusy: boolean;
   mergeError: string | null;
+}
+
+export interface HeaderForge extends ForgeFacts, ShipAndMerge {
+  viewOutdated: boolean;
+  offerDismissed: boolean;
   onEnsureShipPreview: () => void;
   onCreatePr: () => void;
   onMerge: (pr: PullRequest) => void;

@@ -10,7 +10,7 @@ import type {
   ReviewThread,
 } from '../../../shared/forge.ts';
 import { isEqual } from '../../rules/keep-same.ts';
-import { isObj, listOf, strOrNull, textIn } from '../../rules/values.ts';
+import { isObj, listOf, recordsIn, strOrNull, textIn } from '../../rules/values.ts';
 
 export const REVIEW_VERDICTS = [
   { value: 'approved', label: 'Approve' },
@@ -25,11 +25,9 @@ const UNPLACED: NotePlacement = { at: 'unplaced' };
 export const targetKeyOf = (target: ReviewTarget): string =>
   'cwd' in target ? target.cwd : `${target.repoKey}#${target.number}`;
 
-const records = <T>(list: readonly T[] | undefined): T[] => listOf(list).filter(each => isObj(each));
-
 export const readDraft = (draft: ReviewDraft | null | undefined): ReviewDraft | null =>
   draft && isObj(draft)
-    ? { ...draft, comments: records(draft.comments).map(each => ({ ...each, body: textIn(each.body) })) }
+    ? { ...draft, comments: recordsIn(draft.comments).map(each => ({ ...each, body: textIn(each.body) })) }
     : null;
 
 /** Every file keeps its place in the list, since notes are placed by it. Its rows are read when they are drawn. */
@@ -38,9 +36,9 @@ export const readDiff = (reply: ForgeDiffResult): ForgeDiffResult => ({
   files: Array.isArray(reply.files)
     ? reply.files.map(file => ({ ...file, path: textIn(file?.path), rows: listOf(file?.rows) }))
     : undefined,
-  threads: records(reply.threads).map(thread => ({
+  threads: recordsIn(reply.threads).map(thread => ({
     ...thread,
-    comments: records(thread.comments).map(({ author, body }) => ({
+    comments: recordsIn(thread.comments).map(({ author, body }) => ({
       author: textIn(author),
       body: textIn(body),
     })),

@@ -13,7 +13,7 @@ import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
-import { isObj, listOf, textIn } from '../../rules/values.ts';
+import { recordsIn, textIn } from '../../rules/values.ts';
 import styles from './cards.module.css';
 import { EditModelModal } from './edit-model-modal.tsx';
 import { useModelList } from './use-model-list.ts';
@@ -28,7 +28,7 @@ function feedbackOf({ ok, outcome, message, retry }: ModelsWriteReply): Feedback
   return { kind, message: textIn(message), retry: kind === 'partial' && retry === true };
 }
 
-const rowsOf = (table: ModelsTableResult | null) => listOf(table?.rows).filter(row => isObj(row));
+const rowsOf = (table: ModelsTableResult | null) => recordsIn(table?.rows);
 
 /** Composers on the server's default send with the store's copy of it. */
 function takeOver(table: ModelsTableResult): void {

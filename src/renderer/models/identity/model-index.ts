@@ -1,7 +1,7 @@
 /** Which model of the public catalogue an endpoint's own model id means. Four ways are tried, the surest first. */
 import type { CatalogueEntry } from '../../../shared/catalogue.ts';
 import { MODEL_HUB_HOST } from '../../rules/hosts.ts';
-import { isFiniteNum, isNonEmptyText, listOf } from '../../rules/values.ts';
+import { isFiniteNum, isNonEmptyText, listOf, textsIn } from '../../rules/values.ts';
 import {
   classifyTokens,
   editDistance,
@@ -106,7 +106,7 @@ function corroborate({ modalities, limit }: CatalogueEntry, facts: EndpointFacts
   const sameOutput = Number(credibleNumber(facts.output) !== undefined && facts.output === limit?.output);
   if (!listOf(facts.modalities).length) return sameOutput;
   const local = new Set(facts.modalities);
-  const known = new Set(listOf(modalities?.input).filter(name => typeof name === 'string'));
+  const known = new Set(textsIn(modalities?.input));
   return sharedCount(known, local) < known.size ? null : sameOutput + Number(known.size === local.size);
 }
 

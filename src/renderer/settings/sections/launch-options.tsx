@@ -9,14 +9,14 @@ import { reported } from '../failure-notice.tsx';
 import { inTurn } from '../in-turn.ts';
 import { Caps, GroupCard, Intro } from '../page-parts.tsx';
 import { useAmended } from '../use-amended.ts';
-import { recordsIn } from './polled-list.tsx';
+import { namedRecordsIn } from './polled-list.tsx';
 import styles from './sections.module.css';
 
 /** Each answer is a whole launcher, so they must come in the order of the clicks. */
 const queue = inTurn();
 
 export function LaunchOptions() {
-  const { data } = useRead('launchers', async () => recordsIn(await boxApi().launchersList(), 'id'));
+  const { data } = useRead('launchers', async () => namedRecordsIn(await boxApi().launchersList(), 'id'));
   const [launchers, amend] = useAmended(data);
 
   async function setLauncherFlag(id: string, key: string, value: boolean): Promise<void> {
@@ -25,7 +25,7 @@ export function LaunchOptions() {
     amend(held => held?.map(launcher => (launcher.id === id ? saved : launcher)) ?? null);
   }
 
-  const withFlags = launchers?.filter(({ flags }) => recordsIn(flags, 'key').length > 0);
+  const withFlags = launchers?.filter(({ flags }) => namedRecordsIn(flags, 'key').length > 0);
   if (!withFlags?.length) return null;
   return (
     <GroupCard title="CLI launch options">
@@ -36,7 +36,7 @@ export function LaunchOptions() {
       {withFlags.map(({ id, label, flags }) => (
         <div key={id} className={styles.flags}>
           <Caps>{label}</Caps>
-          {recordsIn(flags, 'key').map(flag => (
+          {namedRecordsIn(flags, 'key').map(flag => (
             <FlagRow key={flag.key} flag={flag} onSave={value => setLauncherFlag(id, flag.key, value)} />
           ))}
         </div>

@@ -11,12 +11,16 @@ import styles from './sections.module.css';
 const POLL_MS = 10_000;
 
 /** The records in an answer that should be a list of them, each named by its field `by`. */
-export const recordsIn = <T,>(answer: T[], by: keyof T): T[] =>
+export const namedRecordsIn = <T,>(answer: T[], by: keyof T): T[] =>
   listOf(answer).filter(row => typeof row?.[by] === 'string');
 
 /** A list of files that agents may write at any time. */
 export const usePolledList = <T,>(key: string, by: keyof T, read: () => Promise<T[]>): Read<T[]> =>
-  useRead(key, async () => recordsIn(await read(), by), { remember: true, steady: true, everyMs: POLL_MS });
+  useRead(key, async () => namedRecordsIn(await read(), by), {
+    remember: true,
+    steady: true,
+    everyMs: POLL_MS,
+  });
 
 /** What stands in the place of the list's rows, or nothing when there are rows to draw. */
 export function listStandIn(list: Read<unknown[]>, subject: string, whenEmpty: ReactNode): ReactNode {

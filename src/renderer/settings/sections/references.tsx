@@ -9,12 +9,12 @@ import { messageOf } from '../../rules/failures.ts';
 import { errorDisclosure, toast } from '../failure-notice.tsx';
 import { Help, Intro, Literal } from '../page-parts.tsx';
 import { classifyReferenceTarget, referenceLine, validateReferenceAlias } from './extension-rules.ts';
-import { recordsIn } from './polled-list.tsx';
+import { namedRecordsIn } from './polled-list.tsx';
 import styles from './sections.module.css';
 
 export function References() {
   const { data, reload } = useRead('references', async () =>
-    recordsIn(await boxApi().opencodeReferences(), 'name'),
+    namedRecordsIn(await boxApi().opencodeReferences(), 'name'),
   );
   return (
     <>
