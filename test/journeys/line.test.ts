@@ -7,7 +7,7 @@ import { waitingFor } from '../box/core.ts';
 import { workday } from '../box/fixtures.ts';
 import { bash } from '../box/script.ts';
 import { readStore } from '../support/page-store.ts';
-import { pairByHand, startPaired } from '../support/paired.ts';
+import { startPaired } from '../support/paired.ts';
 
 let client: Awaited<ReturnType<typeof startPaired>>;
 let page: Page;
@@ -111,7 +111,12 @@ test('a box that has forgotten this device', async () => {
   workOn();
   await text('Your box no longer accepts this device.').waitFor();
   await page.getByRole('button', { name: 'Pair again' }).click();
-  await pairByHand(page, box.url, box.pairing.newCode());
+  // The address is known, so the code is all there is to type.
+  await page.getByLabel('Pairing code').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type(box.pairing.newCode());
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByRole('button', { name: 'Start using Brelo' }).click();
   await isRight();
 });
 

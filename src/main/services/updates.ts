@@ -34,7 +34,7 @@ export const describeUpdateError = (text: string): string => ERROR_MESSAGES[clas
 
 export const shouldSurfaceUpdateError = (text: string): boolean => classifyUpdateError(text) !== 'transient';
 
-function tellPage(event: UpdateEvent, notify: Notify): void {
+function notifyRenderer(event: UpdateEvent, notify: Notify): void {
   switch (event.type) {
     case 'checking':
       console.log('[auto-update] Checking for updates...');
@@ -79,7 +79,7 @@ async function runUpdateCheck({ packaged, updater }: DesktopShell): Promise<Desk
 
 /** Answers the page's three update operations. `notify` tells every open window. */
 export function wireUpdater(shell: DesktopShell, notify: Notify): void {
-  shell.updater.on(event => tellPage(event, notify));
+  shell.updater.on(event => notifyRenderer(event, notify));
   answerPage(shell, {
     'autoUpdate:check': () => runUpdateCheck(shell),
     'autoUpdate:download': () => shell.updater.download(),

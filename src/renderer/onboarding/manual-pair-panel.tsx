@@ -16,6 +16,8 @@ const EMPTY: PairFields = { serverUrl: '', boxId: '', code: '' };
 interface ManualPairPanelProps {
   /** What a pair link says. It is read once: another link takes another panel. */
   prefill: PairPayload | null;
+  /** The address to begin with, unless a link names the box. */
+  knownServer: string;
   fromClipboard: boolean;
   onPaired: () => Promise<void>;
   /** Given when there is a pairing to go back to. */
@@ -27,12 +29,13 @@ interface ManualPairPanelProps {
 /** Pairs with a box by its address, or its id, and the code that it shows. */
 export function ManualPairPanel({
   prefill,
+  knownServer,
   fromClipboard,
   onPaired,
   onKeep,
   onBackToPicker,
 }: ManualPairPanelProps) {
-  const [fields, setFields] = useState<PairFields>({ ...EMPTY, ...prefill });
+  const [fields, setFields] = useState<PairFields>({ ...EMPTY, ...(prefill ?? { serverUrl: knownServer }) });
   const [isPrefilled, setPrefilled] = useState(prefill !== null);
   const [focus, setFocus] = useState({ on: nextField(fields) });
   const [failure, setFailure] = useState<{ message: string; on?: PairField } | null>(null);

@@ -18,7 +18,8 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
   const isPaired = useStore(state => resolveTransportMode(state) === 'http');
 
   const hasLink = useStore(state => state.pendingPairLink !== null || state.pairLinkError !== null);
-  const [step, setStep] = useState(isPaired ? 2 : 1);
+  const pairingAgain = useStore(state => state.pairingAgain);
+  const [step, setStep] = useState(isPaired && !pairingAgain ? 2 : 1);
   if (hasLink && step !== 1) setStep(1);
 
   const screen = useRef<HTMLElement>(null);

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { BreloPreload } from '../../shared/bridge.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
+import { savedServer } from '../foundation/credentials.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { parsePairPayload } from '../rules/pairing.ts';
 import { SshInstallStep } from './install/ssh-install-step.tsx';
@@ -21,7 +22,8 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
 
   const bridge = getBreloPreload();
   const installer = bridge?.installerStart ? (bridge as BreloPreload) : undefined;
-  const [isManual, setManual] = useState(false);
+  const pairingAgain = useStore(state => state.pairingAgain);
+  const [isManual, setManual] = useState(pairingAgain);
   const hasLink = useStore(state => state.pendingPairLink !== null || state.pairLinkError !== null);
   if (hasLink && !isManual) setManual(true);
   const backToPicker = () => {
@@ -47,6 +49,7 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
         <ManualPairPanel
           key={form.key}
           prefill={parsePairPayload(link)}
+          knownServer={pairingAgain ? savedServer() : ''}
           fromClipboard={link !== null && link === clipboardLink}
           onPaired={onPaired}
           onKeep={onKeep}

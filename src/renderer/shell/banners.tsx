@@ -51,7 +51,7 @@ function LineBanner() {
   const connection = useStore(state => state.connectionState);
   const boxRefuses = useStore(state => state.boxRefuses);
   return boxRefuses ? (
-    <RefusedBanner onPairAgain={() => void useStore.getState().relaunchOnboarding()} />
+    <RefusedBanner onPairAgain={() => void useStore.getState().relaunchOnboarding({ pairingAgain: true })} />
   ) : (
     <ReconnectingBanner state={connection} onRetryNow={() => installedApi().connectionRetryNow?.()} />
   );

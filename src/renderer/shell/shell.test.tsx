@@ -84,6 +84,14 @@ test('no chat is active under a draft', async () => {
   expect(panels()).toBe('ses-a hidden.');
 });
 
+test('the CTO opens on a box without projects, too', async () => {
+  installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
+  useStore.getState().applyProjects([]);
+  render(<Shell />);
+  await userEvent.click(screen.getByRole('button', { name: 'Open the CTO overview' }));
+  await waitFor(() => expect(document.querySelector('.content > .panel:not([hidden])')).not.toBeNull());
+});
+
 test('a request for settings that there aren’t opens the first page', async () => {
   installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
   render(<Shell />);

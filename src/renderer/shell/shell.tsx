@@ -187,7 +187,7 @@ export function Shell() {
         )}
 
         <div className={styles.content}>
-          {projects.length === 0 ? (
+          {projects.length === 0 && !ctoOpen ? (
             !routinesView && <NoProjects loaded={loaded} draftId={activeDraftId} />
           ) : (
             <>

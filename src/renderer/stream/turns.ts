@@ -5,7 +5,7 @@ import { formatTokens } from '../rules/format.ts';
 import { isBackgroundResultMessage } from '../rules/parts.ts';
 import { isFiniteNum, isObj, strOrNull } from '../rules/values.ts';
 
-const VERBS = [
+const SPINNER_VERBS = [
   ['Cogitating', 'Cogitated'],
   ['Ruminating', 'Ruminated'],
   ['Pondering', 'Pondered'],
@@ -24,11 +24,11 @@ const VERBS = [
 export function verbIndexFor(messageId: string): number {
   let hash = 0;
   for (let i = 0; i < messageId.length; i++) hash = (Math.imul(hash, 31) + messageId.charCodeAt(i)) | 0;
-  return Math.abs(hash) % VERBS.length;
+  return Math.abs(hash) % SPINNER_VERBS.length;
 }
 
-export const presentVerbFor = (messageId: string): string => VERBS[verbIndexFor(messageId)]![0];
-export const pastVerbFor = (messageId: string): string => VERBS[verbIndexFor(messageId)]![1];
+export const presentVerbFor = (messageId: string): string => SPINNER_VERBS[verbIndexFor(messageId)]![0];
+export const pastVerbFor = (messageId: string): string => SPINNER_VERBS[verbIndexFor(messageId)]![1];
 
 /** What the agent has written and thought in these messages. */
 export const tokensSpent = (messages: readonly MessageInfo[]): number =>

@@ -24,7 +24,7 @@ import { ExplorerViewer } from '../viewer/explorer-viewer.tsx';
 import { ExplorerHeader, TranscriptRail } from './explorer-header.tsx';
 import styles from './explorer-panel.module.css';
 import { ExplorerTree } from './explorer-tree.tsx';
-import { QuickOpen } from './quick-open.tsx';
+import { ExplorerQuickOpen } from './quick-open.tsx';
 import { ResizeHandle } from './resize-handle.tsx';
 import { usePanelFocus } from './use-panel-focus.ts';
 import { useWindowEvent } from './use-window-event.ts';
@@ -107,7 +107,7 @@ export function ExplorerPanel({ sessionId, cwd, splitWidth }: ExplorerPanelProps
           </ErrorBoundary>
         </div>
       </div>
-      {quickOpen && <QuickOpen owner={owner} onClose={() => setQuickOpen(false)} />}
+      {quickOpen && <ExplorerQuickOpen owner={owner} onClose={() => setQuickOpen(false)} />}
     </section>
   );
 }

@@ -12,7 +12,7 @@ import { basename, isInsideRoot } from '../../rules/paths.ts';
 import { strOrNull } from '../../rules/values.ts';
 import type { ExplorerOwner } from '../../transcript/text/resolve-paths.ts';
 import { commonAncestor, pathWithin } from '../path-between.ts';
-import { LoadingBars } from '../viewer/file-states.tsx';
+import { LoadingBody } from '../viewer/file-states.tsx';
 import styles from './explorer-tree.module.css';
 import { FolderTree } from './folder-tree.ts';
 import { useGitChanges } from './git-changes.tsx';
@@ -50,7 +50,7 @@ export function ExplorerTree({ owner, root, selected, width, refreshKey, onRootC
 
   function content(): ReactNode {
     const listing = state.listings.get(root);
-    if (!listing) return <LoadingBars widths={[70, 50, 85]} />;
+    if (!listing) return <LoadingBody widths={[70, 50, 85]} />;
     if (!listing.ok) {
       return (
         <div className={styles.failure}>

@@ -41,7 +41,7 @@ function useFileSearch(query: string, directory: string) {
   return { results, loading, failed: error !== null };
 }
 
-export function QuickOpen({ owner, onClose }: { owner: ExplorerOwner; onClose: () => void }) {
+export function ExplorerQuickOpen({ owner, onClose }: { owner: ExplorerOwner; onClose: () => void }) {
   const [query, setQuery] = useState('');
   const [chosen, setChosen] = useState(0);
   const wanted = query.trim();

@@ -5,7 +5,7 @@ import { EditorView } from '@codemirror/view';
 import { type Tag, tags } from '@lezer/highlight';
 
 /** The tags with their light and their dark colour. Without one they are drawn as plain text. */
-const COLOURS: [Tag[], light: string | null, dark: string | null][] = [
+const TOKEN_TAG_GROUPS: [Tag[], light: string | null, dark: string | null][] = [
   [[tags.comment], '#999988', '#6a9955'],
   [[tags.string, tags.special(tags.string)], '#e3116c', '#ce9178'],
   [[tags.keyword, tags.controlKeyword, tags.modifier], '#00009f', '#569cd6'],
@@ -21,7 +21,7 @@ const COLOURS: [Tag[], light: string | null, dark: string | null][] = [
 
 const highlightStyleFor = (dark: boolean) =>
   HighlightStyle.define([
-    ...COLOURS.flatMap(([tag, onLight, onDark]) => {
+    ...TOKEN_TAG_GROUPS.flatMap(([tag, onLight, onDark]) => {
       const color = dark ? onDark : onLight;
       return color
         ? [{ tag, color, ...(!dark && tag.includes(tags.comment) && { fontStyle: 'italic' }) }]
@@ -109,9 +109,9 @@ const CHROME = {
   '.cm-panels .cm-panel .cm-button:hover': { background: 'var(--fill-hover)' },
 };
 
-const themeFor = (dark: boolean): Extension => [
+const explorerTheme = (dark: boolean): Extension => [
   EditorView.theme(CHROME, { dark }),
   syntaxHighlighting(highlightStyleFor(dark)),
 ];
 
-export const CODE_THEMES = { light: themeFor(false), dark: themeFor(true) };
+export const CODE_THEMES = { light: explorerTheme(false), dark: explorerTheme(true) };

@@ -15,7 +15,7 @@ import { CodeViewer } from './code-viewer.tsx';
 import styles from './explorer-viewer.module.css';
 import { FileBar } from './file-bar.tsx';
 import { FileFooter } from './file-footer.tsx';
-import { BinaryFile, BrokenMedia, FailureView, LoadingBars, StateColumn, TooLarge } from './file-states.tsx';
+import { BinaryFile, BrokenMedia, FailureView, LoadingBody, StateColumn, TooLarge } from './file-states.tsx';
 import { RenderedFile } from './rendered-file.tsx';
 import { useFile } from './use-file.ts';
 
@@ -80,7 +80,7 @@ function FileView({ owner, root, file, refreshKey }: ViewerProps & { file: FileT
   function body(): ReactNode {
     switch (outcome?.status) {
       case undefined:
-        return <LoadingBars />;
+        return <LoadingBody />;
       case 'empty':
         return <p className={styles.empty}>Empty file</p>;
       case 'too-large':
@@ -155,7 +155,7 @@ interface MediaViewProps {
 function MediaView({ abs, kind, version, onDims, onRetry }: MediaViewProps) {
   const media = usePeekedMedia(abs, version);
   const [brokenUrl, setBrokenUrl] = useState<string>();
-  if (media.status === 'loading') return <LoadingBars />;
+  if (media.status === 'loading') return <LoadingBody />;
   if (media.status === 'failed') return <FailureView reason={media.reason} abs={abs} onRetry={onRetry} />;
   if (media.url === brokenUrl) return <BrokenMedia abs={abs} />;
   return (

@@ -13,7 +13,7 @@ import { saveToDownloads } from '../../transcript/media/save.ts';
 import styles from './explorer-viewer.module.css';
 
 /** Bars of these widths in percent, unless the wait is short. */
-export const LoadingBars = ({ widths = [60, 85, 40] }: { widths?: number[] }) =>
+export const LoadingBody = ({ widths = [60, 85, 40] }: { widths?: number[] }) =>
   useLasting(true, LOADING_DELAY_MS) && (
     <div className={styles.loading} role="status" aria-label="Loading">
       {widths.map(width => (

@@ -42,6 +42,7 @@ export const initialFields = (): StoreFields => ({
   ...withoutBox('system'),
   loaded: false,
   onboardingForced: false,
+  pairingAgain: false,
   pendingPairLink: null,
   pairLinkError: null,
   navSeq: 0,

@@ -32,13 +32,13 @@ export const createSettings: Slice<
       await save('onboardingSkipped', true);
     },
 
-    async relaunchOnboarding() {
-      set({ onboardingSkipped: false, onboardingForced: true });
+    async relaunchOnboarding({ pairingAgain } = { pairingAgain: false }) {
+      set({ onboardingSkipped: false, onboardingForced: true, pairingAgain });
       if (installedApi().configUpdate) await save('onboardingSkipped', false).catch(() => {});
     },
 
     async finishOnboarding() {
-      set({ onboardingForced: false });
+      set({ onboardingForced: false, pairingAgain: false });
       await get().refresh();
     },
 

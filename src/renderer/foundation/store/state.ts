@@ -156,6 +156,8 @@ export interface StoreFields extends ConfigMirror {
   boxStale: boolean;
 
   onboardingForced: boolean;
+  /** Onboarding was opened to give the same box a new code. */
+  pairingAgain: boolean;
   pendingPairLink: string | null;
   pairLinkError: string | null;
 
@@ -242,7 +244,7 @@ export interface StoreActions {
   setSeedPrompt(prompt: { sid: string; text: string } | null): void;
 
   skipOnboarding(): Promise<void>;
-  relaunchOnboarding(): Promise<void>;
+  relaunchOnboarding(wish?: { pairingAgain: boolean }): Promise<void>;
   finishOnboarding(): Promise<void>;
   setPendingPairLink(url: string | null): void;
   setPairLinkError(message: string | null): void;

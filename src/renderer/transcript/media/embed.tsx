@@ -33,7 +33,7 @@ export const EmbedBox = ({ shape, children }: EmbedBoxProps) => (
 );
 
 /** Stands in a box whose content isn't to be had. */
-export const Degraded = ({ label }: { label: string }) => (
+export const DegradedBox = ({ label }: { label: string }) => (
   <p className={styles.degraded}>
     <TriangleAlert size={14} aria-hidden="true" />
     {label}

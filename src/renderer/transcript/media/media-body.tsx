@@ -5,7 +5,7 @@ import { Spin } from '../../foundation/kit/progress.tsx';
 import { late } from '../../foundation/late.tsx';
 import { formatDuration } from '../../rules/format.ts';
 import { type MediaEntry, mediaGrid } from '../../rules/media.ts';
-import { Degraded, EmbedBox, EmbedCard } from './embed.tsx';
+import { DegradedBox, EmbedBox, EmbedCard } from './embed.tsx';
 import styles from './media-body.module.css';
 
 const ReadyMedia = late(() => import('./ready-media.tsx').then(code => code.ReadyMedia));
@@ -46,7 +46,11 @@ export const MediaBody = memo(function MediaBody({ entry }: { entry: MediaEntry 
         <PendingBox entry={entry} />
       ) : (
         <EmbedBox shape={meta}>
-          {state === 'ready' ? <ReadyMedia meta={meta} /> : <Degraded label="The media failed to generate" />}
+          {state === 'ready' ? (
+            <ReadyMedia meta={meta} />
+          ) : (
+            <DegradedBox label="The media failed to generate" />
+          )}
         </EmbedBox>
       )}
     </EmbedCard>

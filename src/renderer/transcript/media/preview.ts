@@ -9,7 +9,7 @@ export const MAX_PREVIEW_BYTES = 25 * 1024 * 1024;
 export type PreviewKind = 'image' | 'video' | 'pdf' | 'text' | 'refuse';
 
 /** What shows as text, and in which of the highlighter's languages. */
-const LANGUAGES = new Map([
+const PREVIEW_LANGUAGE_BY_EXT = new Map([
   ['.txt', 'text'],
   ['.log', 'text'],
   ['.md', 'markdown'],
@@ -28,7 +28,8 @@ const LANGUAGES = new Map([
 export const previewExtension = (name: string | null | undefined): string =>
   /\.[^.]*$/.exec(name?.toLowerCase() ?? '')?.[0] ?? '';
 
-export const previewLanguage = (name: string): string => LANGUAGES.get(previewExtension(name)) ?? 'text';
+export const previewLanguage = (name: string): string =>
+  PREVIEW_LANGUAGE_BY_EXT.get(previewExtension(name)) ?? 'text';
 
 export function resolvePreviewType(mime: string | null | undefined, name: string): PreviewKind {
   const type = mime?.toLowerCase() ?? '';
@@ -36,7 +37,7 @@ export function resolvePreviewType(mime: string | null | undefined, name: string
   if (type.startsWith('video/')) return 'video';
   if (type === 'application/pdf') return 'pdf';
   if (type === 'text/csv') return 'refuse';
-  return type.startsWith('text/') || LANGUAGES.has(previewExtension(name)) ? 'text' : 'refuse';
+  return type.startsWith('text/') || PREVIEW_LANGUAGE_BY_EXT.has(previewExtension(name)) ? 'text' : 'refuse';
 }
 
 export const isWithinPreviewSize = (bytes: unknown): boolean =>

@@ -8,12 +8,12 @@ import { onLineBack, useSubscriptions } from '../../foundation/subscriptions.ts'
 import { type MediaMeta, mediaKindFromMime } from '../../rules/media.ts';
 import { basename } from '../../rules/paths.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
-import { Degraded } from './embed.tsx';
+import { DegradedBox } from './embed.tsx';
 import styles from './ready-media.module.css';
 import { saveToDownloads } from './save.ts';
 import { usePeekedMedia } from './use-peeked-media.ts';
 
-const NOT_LOADED = <Degraded label="Couldn’t load this media" />;
+const NOT_LOADED = <DegradedBox label="Couldn’t load this media" />;
 
 function Medium({ path, meta }: { path: string; meta: MediaMeta }) {
   const kind = mediaKindFromMime(meta.mime) ?? meta.kind;

@@ -2,7 +2,7 @@
 import { memo } from 'react';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import type { WidgetEntry } from '../../rules/media.ts';
-import { Degraded, EmbedBox, EmbedCard } from './embed.tsx';
+import { DegradedBox, EmbedBox, EmbedCard } from './embed.tsx';
 
 const WEB_ADDRESS = /^https?:\/\//i;
 
@@ -14,7 +14,7 @@ export const WidgetBody = memo(function WidgetBody({ entry: { state, meta } }: {
     <EmbedCard tone={hasFailed ? 'error' : 'ok'} name="Widget" arg={title} meta="sandboxed · no network">
       <EmbedBox shape={meta}>
         {hasFailed ? (
-          <Degraded label="The widget failed to load" />
+          <DegradedBox label="The widget failed to load" />
         ) : url ? (
           <iframe
             src={url}

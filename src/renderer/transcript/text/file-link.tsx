@@ -7,7 +7,7 @@ import {
   type ExplorerOwner,
   ExplorerOwnerContext,
   type FoundPath,
-  useResolvedPath,
+  usePathResolution,
 } from './resolve-paths.ts';
 
 interface FileLinkProps extends FoundPath, Lines {
@@ -45,7 +45,7 @@ export function FileLink({ abs, kind, text, line, endLine, owner, mono }: FileLi
 /** A link once the box has confirmed the path; until then, and else, its children. */
 export function PathCandidate({ to, mono, children }: { to: PathRef; mono?: boolean; children?: ReactNode }) {
   const owner = use(ExplorerOwnerContext);
-  const found = useResolvedPath(owner, to.path);
+  const found = usePathResolution(owner, to.path);
   if (!owner || !found) return children;
   return <FileLink {...found} text={to.path} line={to.line} endLine={to.endLine} owner={owner} mono={mono} />;
 }

@@ -17,7 +17,7 @@ const FileContext = createContext<MdFileContext>(null!);
 
 const HAS_SCHEME = /^[a-z][a-z\d+.-]*:/i;
 
-function Link({ href, children }: { href?: string; children?: ReactNode }) {
+function MdAnchor({ href, children }: { href?: string; children?: ReactNode }) {
   const { openLink } = use(FileContext);
   if (!href || HAS_SCHEME.test(href)) return <ExternalLink href={href}>{children}</ExternalLink>;
   const open = (event: MouseEvent) => {
@@ -49,13 +49,13 @@ function RelativeImage({ src, alt }: { src: string; alt: string }) {
 }
 
 /** A picture from the web would tell its server who reads the file, so it becomes a link. */
-function Picture({ src, alt = '' }: { src?: string; alt?: string }) {
+function MdImage({ src, alt = '' }: { src?: string; alt?: string }) {
   if (!src) return alt;
   if (HAS_SCHEME.test(src)) return <ExternalLink href={src}>{alt || src}</ExternalLink>;
   return <RelativeImage src={src} alt={alt} />;
 }
 
-const ELEMENTS = markdownElements({ ...PROSE_VIEWS, Link, Image: Picture });
+const ELEMENTS = markdownElements({ ...PROSE_VIEWS, Link: MdAnchor, Image: MdImage });
 const MD_VIEW_PLUGINS_FILE = [rehypeSlug];
 
 interface FileMarkdownProps {

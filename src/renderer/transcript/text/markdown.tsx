@@ -36,7 +36,7 @@ const Link = ({ href, children }: { href?: string; children?: ReactNode }) =>
 const urlTransform = (url: string): string => (url.startsWith(FILE_SCHEME) ? url : defaultUrlTransform(url));
 
 export const PROSE_VIEWS = { CodeBlock: ColouredCodeBlock, InlineCode, Link };
-const ELEMENTS = markdownElements(PROSE_VIEWS);
+const MD_COMPONENTS = markdownElements(PROSE_VIEWS);
 const MD_TREE_PLUGINS = [remarkGfm, linkifySchemelessInTree];
 const MD_TREE_PLUGINS_PATHS = [...MD_TREE_PLUGINS, linkPathsInTree];
 
@@ -50,7 +50,7 @@ export function Prose(props: ComponentProps<typeof MarkdownBody>) {
   if (props.text.length > MARKDOWN_MAX_CHARS) return <LongText text={props.text} />;
   const treePlugins = use(ExplorerOwnerContext) ? MD_TREE_PLUGINS_PATHS : MD_TREE_PLUGINS;
   return (
-    <MarkdownBody elements={ELEMENTS} treePlugins={treePlugins} urlTransform={urlTransform} {...props} />
+    <MarkdownBody elements={MD_COMPONENTS} treePlugins={treePlugins} urlTransform={urlTransform} {...props} />
   );
 }
 

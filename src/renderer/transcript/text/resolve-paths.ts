@@ -113,7 +113,7 @@ function queueOf(sessionId: string): SessionQueue {
 }
 
 /** What the box last said of the path; an old answer stays until the new one is there. */
-export function useResolvedPath(owner: ExplorerOwner | null, path: string | null): FoundPath | null {
+export function usePathResolution(owner: ExplorerOwner | null, path: string | null): FoundPath | null {
   const generation = useFileGeneration(owner && path ? owner.sessionId : '');
   useEffect(() => {
     if (owner && path)

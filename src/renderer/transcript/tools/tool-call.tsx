@@ -6,7 +6,7 @@ import { countOf } from '../../rules/format.ts';
 import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf, strOrNull } from '../../rules/values.ts';
 import { extractSubagentInfo } from '../../stream/subagents.ts';
 import { FileLink } from '../text/file-link.tsx';
-import { ExplorerOwnerContext, useResolvedPath } from '../text/resolve-paths.ts';
+import { ExplorerOwnerContext, usePathResolution } from '../text/resolve-paths.ts';
 import { ToolBody } from './bodies.tsx';
 import { failureOf, toolText } from './output.ts';
 import { TaskCard } from './task-card.tsx';
@@ -77,7 +77,7 @@ export const ToolCall = memo(function ToolCall({ part, verbose, defaultExpanded 
   const diffText = [diff, patch].find(text => typeof text === 'string') as string | undefined;
   const owner = use(ExplorerOwnerContext);
   const path = toolArgPath(tool, state);
-  const found = useResolvedPath(owner, path);
+  const found = usePathResolution(owner, path);
   const task = extractSubagentInfo(part);
 
   return (
