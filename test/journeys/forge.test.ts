@@ -29,9 +29,10 @@ test('a branch is shipped once, its failing check goes to the agent, and it is m
   await button('Create pull request').dblclick();
   await text('Opened #483').waitFor();
   await expectAccessible(page);
+  await promptField(page).fill('Keep the old name.');
   await button('Checks: 1 of 3 checks failed').click();
   await button('↻ Send failures to the agent').click();
-  expect(await promptField(page).inputValue()).toContain('integration');
+  expect(await promptField(page).inputValue()).toMatch(/^Keep the old name\.\n\n.*integration/s);
 
   const pull = box.state.forge.pulls.at(-1)!;
   pull.checks = [check('integration', 'success')];

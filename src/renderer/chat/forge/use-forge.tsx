@@ -1,6 +1,8 @@
 /** Gives a session's header what the forge says of its branch, and the ways to act on it. */
+
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
+import { appendBelow } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { boxCapability } from '../../foundation/capabilities.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
@@ -72,7 +74,10 @@ export function useForge(
       onMerge: work.merge,
       onReviewChanges: () => raisePageEvent('brelo-open-review'),
       onOpenExternal: url => void boxApi().openExternal(url),
-      onFillComposer: composer.setInput,
+      onFillComposer(text) {
+        const { input } = composer.fields;
+        if (!input.includes(text)) composer.setInput(appendBelow(input, text));
+      },
       onConnect: () => setConnecting(true),
       onDismissConnect() {
         dismissConnectOffer();
