@@ -10,6 +10,8 @@ const PREFERENCES = {
   profile: { password_manager_leak_detection: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Without a toolbar to hang from, its list of downloads would lie over the window's corner.
+  download_bubble: { partial_view_enabled: false },
 };
 
 function merged(theirs: unknown, ours: Record<string, unknown>): Record<string, unknown> {

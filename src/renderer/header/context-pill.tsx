@@ -45,6 +45,15 @@ export function ContextPill({
     ? `Cache cold — ${cold} tokens re-billed on your next message. Click for details`
     : 'Context usage — click for details';
   const close = () => setOpen(false);
+  // Held here, since the popover may be closed and opened again meanwhile.
+  const [preparing, setPreparing] = useState(false);
+  const handOff = async () => {
+    setPreparing(true);
+    // The chat tells what went wrong.
+    await onHandOff?.().catch(() => {});
+    setPreparing(false);
+    close();
+  };
 
   return (
     <>
@@ -71,7 +80,7 @@ export function ContextPill({
       >
         <Figures breakdown={breakdown} />
         <Basis sessionId={sessionId} modelName={modelName} />
-        {onHandOff && <HandOff onHandOff={onHandOff} onSettled={close} />}
+        {onHandOff && <HandOff preparing={preparing} onClick={handOff} />}
         {staleCache && cold && onRequestClear && (
           <>
             <p className={styles.note}>
@@ -176,25 +185,15 @@ function Basis({ sessionId, modelName }: Pick<ContextPillProps, 'sessionId' | 'm
   );
 }
 
-function HandOff({ onHandOff, onSettled }: { onHandOff: () => Promise<unknown>; onSettled: () => void }) {
-  const [preparing, setPreparing] = useState(false);
-  const begin = async () => {
-    setPreparing(true);
-    // The chat tells what went wrong.
-    await onHandOff().catch(() => {});
-    setPreparing(false);
-    onSettled();
-  };
-  return (
-    <Button
-      tone="default"
-      block
-      loading={preparing}
-      title="Write a handoff prompt for a fresh session"
-      onClick={begin}
-    >
-      <ArrowLeftRight size={14} />
-      {preparing ? 'Preparing handoff…' : 'Hand off'}
-    </Button>
-  );
-}
+const HandOff = ({ preparing, onClick }: { preparing: boolean; onClick: () => void }) => (
+  <Button
+    tone="default"
+    block
+    loading={preparing}
+    title="Write a handoff prompt for a fresh session"
+    onClick={onClick}
+  >
+    <ArrowLeftRight size={14} />
+    {preparing ? 'Preparing handoff…' : 'Hand off'}
+  </Button>
+);

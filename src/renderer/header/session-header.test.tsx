@@ -95,6 +95,17 @@ test('the menu goes round by arrow keys, and a session is deleted only after a y
   expect(onDelete).toHaveBeenCalledOnce();
 });
 
+test('a handoff that is being prepared can’t be asked for again by opening the figures anew', async () => {
+  const user = userEvent.setup();
+  const onHandOff = vi.fn(() => new Promise(() => {}));
+  open({ handoff: { previous: [], onOpenPrevious: vi.fn(), onHandOff } });
+  await user.click(pill()!);
+  await user.click(screen.getByRole('button', { name: 'Hand off' }));
+  await user.dblClick(pill()!);
+  await user.click(within(screen.getByRole('dialog')).getByRole('button'));
+  expect(onHandOff).toHaveBeenCalledOnce();
+});
+
 test('a session that is only read offers nothing that changes it', async () => {
   const handoff = { previous: [], onOpenPrevious: vi.fn(), onHandOff: vi.fn() };
   open({

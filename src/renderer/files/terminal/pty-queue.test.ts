@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import { redrawPty, resizePty, writeToPty } from './pty-queue.ts';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => vi.unstubAllGlobals().useRealTimers());
 
 test('a pty’s calls go one at a time, joined where they piled up, and a failed one isn’t repeated', async () => {
   const sent: string[] = [];
@@ -30,4 +30,22 @@ test('a pty’s calls go one at a time, joined where they piled up, and a failed
   }
   await last;
   expect(sent).toEqual(['a g', 'b x', 'a it', 'a 80 24', 'a 280 24', 'a 80 24', 'a !']);
+});
+
+test('a call that is never answered holds the keys behind it only for a while', async () => {
+  vi.useFakeTimers();
+  const sent: unknown[] = [];
+  installFake({
+    ptyWrite: async (_, data) => {
+      sent.push(data);
+      if (data === 'l') await new Promise(() => {});
+    },
+  });
+
+  for (const key of 'ls\r') void writeToPty('hung', key);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(sent).toEqual(['l']);
+  await vi.advanceTimersByTimeAsync(1000);
+  void writeToPty('hung', 'x');
+  expect(sent).toEqual(['l', 's\r', 'x']);
 });

@@ -5,6 +5,9 @@
 import type { PtySpawn } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
 
+/** A call that has no answer after so long may never get one, and no longer holds up those behind it. */
+export const PTY_PATIENCE_MS = 10_000;
+
 type Step =
   | { kind: 'spawn'; input: PtySpawn }
   | { kind: 'write'; data: string }
@@ -15,6 +18,8 @@ type Step =
 interface Turn {
   step: Step;
   settled: Promise<unknown>;
+  /** The next call may go. Never fails. */
+  passed: Promise<unknown>;
   begun: boolean;
 }
 
@@ -35,6 +40,16 @@ function joined(waiting: Step, next: Step): Step | null {
 
 const ignore = () => {};
 
+function settledOrOverdue(call: Promise<unknown>): Promise<void> {
+  return new Promise(pass => {
+    const timer = setTimeout(pass, PTY_PATIENCE_MS);
+    void call.catch(ignore).then(() => {
+      clearTimeout(timer);
+      pass();
+    });
+  });
+}
+
 function enqueue(sessionKey: string, step: Step): Promise<unknown> {
   const last = lastTurns.get(sessionKey);
   const both = last && !last.begun && joined(last.step, step);
@@ -46,12 +61,11 @@ function enqueue(sessionKey: string, step: Step): Promise<unknown> {
     turn.begun = true;
     return send(sessionKey, turn.step);
   };
-  const turn: Turn = { step, begun: false, settled: Promise.resolve() };
-  turn.settled = last ? last.settled.then(begin, begin) : begin();
+  const turn: Turn = { step, begun: false, settled: Promise.resolve(), passed: Promise.resolve() };
+  turn.settled = last ? last.passed.then(begin) : begin();
+  turn.passed = Promise.resolve(last?.passed).then(() => settledOrOverdue(turn.settled));
   lastTurns.set(sessionKey, turn);
-  void turn.settled
-    .catch(ignore)
-    .then(() => lastTurns.get(sessionKey) === turn && lastTurns.delete(sessionKey));
+  void turn.passed.then(() => lastTurns.get(sessionKey) === turn && lastTurns.delete(sessionKey));
   return turn.settled;
 }
 

@@ -18,7 +18,7 @@ import { terminalKeyAction } from './keys.ts';
 import { LOOK } from './look.ts';
 import { handleOsc52 } from './osc52.ts';
 import { pathLinks } from './path-links.ts';
-import { redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
+import { PTY_PATIENCE_MS, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
 
 const SCROLLBACK_LINES = 100_000;
 /** A frame smaller than this is hidden or collapsed, and its size means nothing. */
@@ -134,16 +134,27 @@ export class PtyScreen {
 
   private async spawn(): Promise<void> {
     this.fit();
+    // Only the answer may be lost. The keys go out from then on, so their echo has to show.
+    const overdue = setTimeout(() => {
+      if (!this.closed) this.widget.write('\x1b[2m[no answer from your box yet]\x1b[0m\r\n');
+      this.listen();
+    }, PTY_PATIENCE_MS);
     try {
       const refusal = refusalIn(
         await spawnPty({ ...this.pty, cols: this.widget.cols, rows: this.widget.rows }),
       );
       if (refusal) throw refusal;
-      if (!this.closed) this.stopListening = boxApi().onPtyEvent(event => this.show(event));
+      this.listen();
     } catch (error) {
       if (this.closed) return;
       this.widget.write(`\r\n\x1b[31mFailed to start terminal: ${failureText(error)}\x1b[0m\r\n`);
+    } finally {
+      clearTimeout(overdue);
     }
+  }
+
+  private listen(): void {
+    if (!this.closed) this.stopListening ??= boxApi().onPtyEvent(event => this.show(event));
   }
 
   private show(event: PtyEvent): void {

@@ -34,6 +34,8 @@ export async function downloadArtifact(artifact: ArtifactItem): Promise<void> {
   const link = Object.assign(document.createElement('a'), { href: url, download: label, rel: 'noreferrer' });
   link.click();
   setTimeout(() => URL.revokeObjectURL(url));
+  // The browser saves it, and in our window shows nothing of that.
+  useStore.getState().pushAppToast({ message: `Saving ${label} to Downloads` });
 }
 
 export async function attachArtifact(artifact: ArtifactItem, sessionId: string): Promise<void> {

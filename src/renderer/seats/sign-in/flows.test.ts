@@ -185,6 +185,7 @@ test('a cancel that the box misses closes all the same, is told, and is not sent
   box({ accountsResignCancel });
   const { flow, stop } = await resign();
   await flow.cancel(stop);
+  await vi.advanceTimersByTimeAsync(0);
   expect([accountsResignCancel.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0]);
   expect(useStore.getState().appToasts.at(-1)?.message).toMatch(/expire by itself\. Home was not changed/);
 });
