@@ -3,7 +3,7 @@
  * installed API object. The box client has them all; the bridge, while no box is paired, has only
  * the host's own.
  */
-import type { BoxArgs, BoxChannel, BoxReply, Loose, MessageQuery } from './box-calls.ts';
+import type { BoxArgs, BoxChannel, BoxReply, MessageQuery } from './box-calls.ts';
 import type {
   ActionReply,
   BoxVersion,
@@ -20,6 +20,27 @@ import type { BreloPreload, ClaimInput, Stop } from './bridge.ts';
 import type { BOX_CHANNELS } from './channels.ts';
 import type { ModelPrefs, ModelSelection, PromptAttachment, PromptOptions, ResolvedMention } from './chat.ts';
 import type { ClaimOutcome } from './claim.ts';
+import type {
+  CtoDigest,
+  CtoReply,
+  FinishedItem,
+  HeldSuggestion,
+  NeedsYouCard,
+  TonightTask,
+  TonightVerb,
+  TonightWindow,
+  Verdict,
+} from './cto.ts';
+import type {
+  BlackboardRender,
+  CtoHealth,
+  FactArchivePage,
+  LedgerCursor,
+  LedgerRow,
+  NewFact,
+  ProfileRender,
+  ToolIntegration,
+} from './cto-details.ts';
 import type { FrameKind, FramePayloads } from './events.ts';
 import type { Message } from './transcript.ts';
 
@@ -31,9 +52,9 @@ interface ShapedMembers {
   accountsEndpointProbe(endpointKey: string): Promise<BoxReply<'accounts:endpoint-probe'>>;
   accountsList(): Promise<BoxReply<'accounts:list'>>;
   accountsRetry(providerID: string): Promise<BoxReply<'accounts:retry'>>;
-  backgroundStatus(): Promise<Loose>;
+  backgroundStatus(): Promise<BoxReply<'background:status'>>;
   /** Null when the figures can't be had. */
-  ctoQuotaRead(): Promise<Loose | null>;
+  ctoQuotaRead(): Promise<BoxReply<'quota:read'> | null>;
   delegateApprove(id: string, tools: PermissionRule[]): Promise<BoxReply<'delegate:approve'>>;
   delegateJobForSession(sessionId: string): Promise<DelegateJobForSession>;
   delegateList(sessionId?: string): Promise<DelegateJob[]>;
@@ -141,50 +162,50 @@ interface PathMembers {
 /** Bytes, or the page's `Blob` or `File`, which need not be read into memory first. */
 export type BlobLike = ArrayBuffer | Uint8Array | { readonly size: number; readonly type: string };
 
-type CtoReply = { ok: boolean; error?: string };
-type CtoPage<Extra> = { rows: Loose[] } & Extra;
-
 interface CtoMembers {
   ctoStateGet(): Promise<CtoState>;
-  ctoDigestGet(): Promise<{ digest: (Loose & { id?: string }) | null; stale: boolean }>;
+  ctoDigestGet(): Promise<{ digest: CtoDigest | null; stale: boolean }>;
   ctoDigestNow(): Promise<CtoReply>;
-  ctoDigestOpened(input: { item: unknown; expand?: boolean; digestId?: string }): Promise<{ ok: boolean }>;
-  ctoCardsGet(): Promise<{ cards: Loose[] }>;
+  ctoDigestOpened(input: { item: string; expand?: boolean; digestId?: string }): Promise<{ ok: boolean }>;
+  ctoCardsGet(): Promise<{ cards: NeedsYouCard[] }>;
   ctoCardDismiss(id: string): Promise<CtoReply>;
-  ctoFinishedGet(): Promise<{ items: Loose[] }>;
-  ctoWorkRun(tool: string, args?: Loose): Promise<CtoReply & { data?: unknown }>;
+  ctoFinishedGet(): Promise<{ items: FinishedItem[] }>;
+  ctoWorkRun(tool: string, args?: { work?: string }): Promise<CtoReply & { data?: unknown }>;
   ctoPause(): Promise<CtoReply>;
   ctoResume(): Promise<CtoReply>;
-  ctoHealthGet(): Promise<{ stats: Loose[]; calibration: Loose | null }>;
+  ctoHealthGet(): Promise<CtoHealth>;
   ctoLedgerGet(query?: {
-    before?: unknown;
+    before?: LedgerCursor;
     actor?: string;
     kind?: string;
     limit?: number;
-  }): Promise<CtoPage<{ nextBefore: unknown }>>;
-  ctoVerdict(input: {
-    subject: Loose;
-    verdict: string;
-    never?: unknown;
-  }): Promise<CtoReply & { effects?: unknown }>;
-  ctoHeldList(query?: { before?: unknown; limit?: number }): Promise<CtoPage<{ count: number }>>;
-  ctoHeldVerdict(input: { id: string; verdict: string; never?: unknown }): Promise<CtoReply>;
-  ctoTonightGet(): Promise<{ tasks: Loose[]; window: Loose | null }>;
-  ctoTonightAct(input: { action: string } & Loose): Promise<CtoReply & { task?: unknown; pinned?: unknown }>;
-  ctoProfileGet(): Promise<Loose>;
-  ctoProfileEdit(input: { dimension: string; value: unknown; label?: string }): Promise<Loose & CtoReply>;
-  ctoProfileSuppress(input: { inference: unknown }): Promise<Loose & CtoReply>;
+  }): Promise<{ rows: LedgerRow[]; nextBefore: LedgerCursor | null }>;
+  ctoVerdict(input: Verdict): Promise<CtoReply & { effects?: unknown }>;
+  ctoHeldList(query?: {
+    before?: number;
+    limit?: number;
+  }): Promise<{ rows: HeldSuggestion[]; count: number }>;
+  ctoHeldVerdict(input: { id: string; verdict: 'accept' | 'dismiss'; never?: boolean }): Promise<CtoReply>;
+  ctoTonightGet(): Promise<{ tasks: TonightTask[]; window: TonightWindow | null }>;
+  ctoTonightAct(input: TonightVerb): Promise<CtoReply & { task?: unknown; pinned?: unknown }>;
+  ctoProfileGet(): Promise<ProfileRender>;
+  ctoProfileEdit(input: {
+    dimension: string;
+    value: number;
+    label?: string;
+  }): Promise<CtoReply & ProfileRender>;
+  ctoProfileSuppress(input: { inference: string }): Promise<CtoReply & ProfileRender>;
   ctoJournalDelete(input: { id: string }): Promise<{ ok: boolean }>;
-  ctoFactsGet(query: { project?: string; asOf?: number }): Promise<Loose>;
+  ctoFactsGet(query: { project?: string; asOf?: number }): Promise<BlackboardRender>;
   ctoFactsArchiveGet(query?: {
     project?: string;
     before?: number;
     limit?: number;
-  }): Promise<CtoReply & { project?: string; entries: Loose[]; nextBefore: unknown; total: number }>;
-  ctoFact(input: Loose & { statement: string }): Promise<CtoReply>;
-  ctoFactCorrect(input: { project: string; factId: string; statement: string }): Promise<CtoReply & Loose>;
-  ctoFactPin(input: { project: string; factId: string }): Promise<CtoReply & Loose>;
-  ctoToolsGet(): Promise<Loose>;
+  }): Promise<CtoReply & FactArchivePage>;
+  ctoFact(input: NewFact): Promise<CtoReply>;
+  ctoFactCorrect(input: { project: string; factId: string; statement: string }): Promise<CtoReply>;
+  ctoFactPin(input: { project: string; factId: string }): Promise<CtoReply>;
+  ctoToolsGet(): Promise<{ tools: ToolIntegration[] }>;
 }
 
 /** Operations of this machine, which the box client hands on to the bridge. */

@@ -17,6 +17,7 @@ import type {
   UnpricedGroup,
   UsageResumeView,
 } from './accounts.ts';
+import type { BudgetStatus, QuotaPayload } from './background-work.ts';
 import type {
   ArtifactsList,
   BoxVersion,
@@ -596,7 +597,12 @@ interface WorkCalls {
   'routines:move-to-routines': (id: string) => Routine;
 
   'delegate:list': (sessionId?: string) => DelegateJob[] | { jobs: DelegateJob[] };
-  'delegate:start': (input: { prompt: string; sessionID: string; directory: string; model?: ModelRef }) => {
+  'delegate:start': (input: {
+    prompt: string;
+    sessionID: string;
+    directory: string;
+    model?: Partial<ModelRef>;
+  }) => {
     ok: boolean;
     error?: string;
   };
@@ -657,8 +663,8 @@ interface ServiceCalls {
   'knowledge:settings-set': (input: { patch: KnowledgePatch }) => KnowledgeSettings;
   'knowledge:changes': (input: { cursor?: unknown }) => KnowledgeChangesPage;
   'knowledge:undo': (input: { id: string }) => KnowledgeUndoReply;
-  'background:status': (input: Record<string, never>) => Loose;
-  'quota:read': () => Loose;
+  'background:status': (input: Record<string, never>) => BudgetStatus;
+  'quota:read': () => QuotaPayload;
   'cto:conversation-open': () => { sessionId: string; generation: number };
   'cto:conversation-state': () => Loose;
   'cto:conversation-submit': (input: {

@@ -443,5 +443,13 @@ export interface CtoState {
   tonightCount?: number;
   thriftyReason?: string;
   /** How far the one reading of the history has come. */
-  backfill?: Record<string, unknown>;
+  backfill?: {
+    active?: boolean;
+    stopped?: boolean;
+    total?: number;
+    done?: number;
+    startedAt?: number;
+    reason?: string;
+    stoppedAtDepthDays?: number;
+  };
 }

@@ -36,6 +36,16 @@ export interface ModelRouting {
   declaredModels?: Record<string, unknown>;
 }
 
+/** Of the voice call with the CTO. */
+export interface OnCallSettings {
+  enabled?: boolean;
+  model?: string;
+  voice?: string;
+  alwaysListening?: boolean;
+  /** Tools that it may run without a spoken go-ahead. */
+  trustedActions?: string[];
+}
+
 /** The box's configuration. Every key may be missing; the store gives the defaults. */
 export interface AppConfig extends CtoSettings {
   /** Written one setting at a time, and read through the budget's status. */
@@ -64,7 +74,7 @@ export interface AppConfig extends CtoSettings {
   groqApiKey?: string;
   voiceTranscriptionModel?: string;
   openaiApiKey?: string;
-  cto?: Record<string, unknown>;
+  cto?: OnCallSettings;
   modelRouting?: ModelRouting;
   shareAnalytics?: boolean;
   theme?: string;

@@ -12,6 +12,30 @@ export interface CtoSettings {
   ctoDoctrineRestartPending?: boolean;
 }
 
+export interface HealthStat {
+  id: string;
+  label: string;
+  value: string | null;
+  /** Observations so far, and how many the value needs to count. */
+  n: number;
+  min: number;
+  collectingText?: string;
+}
+
+export interface CalibrationTable {
+  classes: { cls: string; value: number; successes: number; outcomes: number }[];
+  /** The autonomy bar in force. */
+  tau: number | null;
+}
+
+export interface CtoHealth {
+  stats: HealthStat[];
+  calibration: CalibrationTable | null;
+}
+
+/** Names the next older page. Only the box reads it. */
+export type LedgerCursor = number | string;
+
 export interface LedgerRow {
   ts: number;
   kind: string;
@@ -71,6 +95,23 @@ export interface CtoFact {
   refs: string[];
   /** A fact is in the archive once for each time it was displaced. */
   archivedAt?: number;
+}
+
+export interface NewFact {
+  project?: string;
+  kind?: string;
+  statement: string;
+  refs?: unknown[];
+  valid_until?: number | null;
+  supersedes?: string | null;
+}
+
+export interface FactArchivePage {
+  project?: string;
+  /** Newest first. */
+  entries: CtoFact[];
+  nextBefore: number | null;
+  total: number;
 }
 
 export interface BlackboardRender {

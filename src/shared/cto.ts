@@ -34,6 +34,7 @@ export interface DigestItem {
 }
 
 export interface CtoDigest {
+  /** The time of its making. What the user opens is noted under it. */
   id?: string;
   items: DigestItem[];
   heldSuggestions: number;
@@ -64,6 +65,39 @@ export interface TonightTask {
   name: string;
   prompt: string;
   cls: string;
+}
+
+export interface TonightWindow {
+  /** "open" while it runs. */
+  state: string;
+  /** The order that the user set for this window. */
+  pinnedOrder: string[];
+}
+
+export interface NewTonightTask extends Omit<TonightTask, 'id'> {
+  project: string | null;
+  value?: number;
+  confidence?: number;
+  predictedCost?: number;
+  refs: unknown[];
+}
+
+export type TonightVerb =
+  | { action: 'add'; task: NewTonightTask }
+  | { action: 'remove'; id: string }
+  | { action: 'reorder'; ids: string[] }
+  | { action: 'cancel' | 'run-now' };
+
+export interface Verdict {
+  subject: { type: 'suggestion' | 'veto-window'; id: string; class?: string };
+  verdict: 'accept' | 'dismiss' | 'veto';
+  never?: boolean;
+}
+
+/** Whether the box went along, and if not, why. */
+export interface CtoReply {
+  ok: boolean;
+  error?: string;
 }
 
 export interface CtoSubmission {

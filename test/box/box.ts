@@ -96,6 +96,12 @@ const NEWER_CHANNELS = new Set([
   'forge:rules-list',
   'knowledge:settings-get',
   'knowledge:changes',
+  'cto:conversation-open',
+  'cto:conversation-state',
+  'cto:conversation-submit',
+  'cto:conversation-interrupt',
+  'background:status',
+  'quota:read',
 ]);
 
 const parse = (body: Buffer): Record<string, unknown> => {
@@ -334,7 +340,8 @@ export class TestBox extends Controls {
     json: Record<string, unknown>,
   ): Promise<LineReply> {
     const found = matchPath(this.family.paths, method, url.pathname);
-    if (!found) return reply(404, { error: 'not found' });
+    if (!found || (this.core.old && url.pathname.startsWith('/api/cto')))
+      return reply(404, { error: 'not found' });
     const { id, handler } = found;
     const answer = await handler({ id, query: url.searchParams, headers, token, bytes: body, json });
     const { status = 200, bytes } = answer;

@@ -29,6 +29,24 @@ export const emptyCtoDesk = (): CtoDesk => ({
   submissions: [],
 });
 
+/** Publishes the agent's state, whose counts follow the desk. */
+export function tellCto({ state, send }: BoxCore, change: Partial<BoxCore['state']['cto']> = {}): void {
+  const { cards, tonight } = state.ctoDesk;
+  Object.assign(state.cto, change, { needsYouCount: cards.length, tonightCount: tonight.length });
+  send({ kind: 'ctoState', payload: state.cto });
+}
+
+/** A blocker goes once what it waits for has come: the answer in a session, or the secret that it names. */
+export function unblock(core: BoxCore, given: { sessionId: string } | { key: string }): void {
+  const desk = core.state.ctoDesk;
+  const freed = desk.cards.find(({ sessionID, body }) =>
+    'key' in given ? String(body).includes(`"${given.key}"`) : sessionID === given.sessionId,
+  );
+  if (!freed) return;
+  desk.cards = desk.cards.filter(card => card !== freed);
+  tellCto(core);
+}
+
 const MINUTE = 60_000;
 const SHA = '9f2c41d7be03a6c58e1f70b4d92a3c6e5b8017fa';
 
@@ -64,6 +82,15 @@ export function busyCto({ state }: BoxCore, blocked: ChatSession) {
       repeatCount: 3,
       title: 'The error tracker refuses its probe',
       body: 'Add "TRACKER_TOKEN" on the secrets surface.',
+    },
+    {
+      id: 'health',
+      variant: 'blocker',
+      sourceKind: 'health',
+      pendingSince: now - 1700 * MINUTE,
+      title: 'The summaries fell behind',
+      body: 'They have caught up since.',
+      options: [option('Got it', 'dismiss-card', {})],
     },
     {
       id: 'veto',

@@ -1,6 +1,12 @@
 /** The background budget, and what the overseeing agent shows of its inner life. */
 import type { BudgetStatus, QuotaPayload } from '../../src/shared/background-work.ts';
-import type { CtoFact, LedgerRow, ProfileRender, ToolIntegration } from '../../src/shared/cto-details.ts';
+import type {
+  CtoFact,
+  CtoHealth,
+  LedgerRow,
+  ProfileRender,
+  ToolIntegration,
+} from '../../src/shared/cto-details.ts';
 
 export interface Board {
   active: CtoFact[];
@@ -15,7 +21,7 @@ export interface CtoDetailsState {
   /** The box stores no higher daily cap than this. */
   capLimitUsd: number;
   quota: QuotaPayload['quota'];
-  health: { stats: Record<string, unknown>[]; calibration: Record<string, unknown> | null };
+  health: CtoHealth;
   /** Newest first. */
   ledger: LedgerRow[];
   profile: Pick<ProfileRender, 'skills' | 'sensitive' | 'journal'> & Partial<ProfileRender>;

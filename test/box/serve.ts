@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { fireDue } from './agents/routine-runs.ts';
 import { CUES } from './agents/unscripted.ts';
 import { type Fixture, startBox, type TestBox } from './box.ts';
+import { ctoToClear, quietCto, thriftyCto } from './cto-fixtures.ts';
 import { askingForYou, flood, longTranscript, manySessions, small, workday } from './fixtures.ts';
 import { manyRoutines, withRoutines } from './routines-fixture.ts';
 import { tightPlans } from './seats.ts';
@@ -19,6 +20,9 @@ const FIXTURES: Record<string, Fixture> = {
   routines: withRoutines,
   'many-routines': manyRoutines(200),
   seats: tightPlans,
+  cto: ctoToClear,
+  'quiet-cto': quietCto,
+  budget: thriftyCto,
   asking: askingForYou,
   many: manySessions(500),
   long: longTranscript(10_000),
@@ -42,7 +46,7 @@ if (values.help || !fixture) {
   --fixture=${Object.keys(FIXTURES).join('|')}   what is on the box (workday)
   --port=4000       its port (any free one)
   --pace=1          how fast agents work; 0.2 is five times as fast
-  --old             a box from before capabilities
+  --old             a box from before capabilities and the CTO
   --cross-origin    sends cross-origin headers, for a page in an ordinary browser`);
   process.exit(values.help ? 0 : 1);
 }

@@ -28,6 +28,11 @@ test('the link leads to the card, where each change is confirmed, corrected or r
   box.state.ctoDetails.capLimitUsd = 6;
   strainBudget(box.core);
   await cap.fill('7.5');
+  const mend = box.fail('background:status', 'the meter is stuck');
+  box.dropSockets();
+  await shown("Couldn't read the background work budget: the meter is stuck");
+  mend();
+  await press('Try again');
   await cap.press('Enter');
   await shown('The box kept $6.00 instead of $7.50.');
   await shown('Work usage unavailable — limited by the $6 daily cap until it returns');

@@ -42,6 +42,23 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await expectAccessible(page);
 });
 
+test('of two saves whose answers cross, the later one shows', async () => {
+  const { page, box } = client;
+  const answers = box.hold('config:update', 'replies');
+  box.state.config.ctoDoctrineRestartPending = true;
+  await page.getByText('Balanced', { exact: true }).click();
+  await answers.arrived();
+  await expect.poll(() => box.state.config.ctoStyle).toBe('balanced');
+  box.state.config.ctoDoctrineRestartPending = false;
+  await page.getByText('Hands-on', { exact: true }).click();
+  await answers.arrived(2);
+  answers.release(1);
+  answers.end();
+  // Only the earlier answer says so.
+  await shown('Saved. It applies when the box is idle');
+  await page.getByRole('radio', { name: /^Hands-on/, checked: true }).waitFor({ state: 'attached' });
+});
+
 test('house rules outlast their refusal, and only a pause that the box took shows', async () => {
   const { page, box } = client;
   const rules = page.getByLabel('CTO house rules');
@@ -100,7 +117,11 @@ test('the profile changes only when the box goes along', async () => {
   await press('Delete');
   await shown('the profile is locked');
   await shown('Usually away from 23:30');
-  await press('State');
+  // An Enter that is held opens the editor, and doesn't go on to state the value in it.
+  await button('State').focus();
+  await page.keyboard.down('Enter');
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await expectAccessible(page);
   await page.getByLabel('Stated value of postgres').fill('1.4');
   box.fail('POST /api/cto/profile/edit', 'the skill is locked', 1);

@@ -1,68 +1,144 @@
-/** Talking to the overseeing agent, and clearing its desk. */
+/** The overseeing agent's dashboard: clearing its desk, with a steady hand and without. */
+import type { Locator } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { workday } from '../box/fixtures.ts';
+import type { Fixture } from '../box/box.ts';
+import { ctoToClear } from '../box/cto-fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { startPaired } from '../support/paired.ts';
 
-test('sends queue up, stop and survive a rebind; the dashboard carries out what is chosen', async () => {
-  const { box, page, stop } = await startPaired(workday);
-  onTestFinished(() => stop());
-  const desk = box.state.ctoDesk;
-  const button = (name: string) =>
+async function openDashboard(fixture: Fixture = ctoToClear) {
+  const { box, page, stop } = await startPaired(fixture);
+  onTestFinished(stop);
+  const button = (name: string | RegExp) =>
     page.getByRole('button', { name, exact: true }).filter({ visible: true }).first();
-  const see = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor();
-  const field = page.getByLabel('Message the CTO');
-  const write = async (text: string) => {
-    await field.fill(text);
-    await field.press('Enter');
+  const text = (words: string) => page.getByText(words).filter({ visible: true }).first();
+  const press = (name: string | RegExp) => button(name).click();
+  await press('Open the CTO overview');
+  await press('Dashboard');
+  return {
+    box,
+    page,
+    desk: box.state.ctoDesk,
+    button,
+    text,
+    press,
+    see: (words: string) => text(words).waitFor(),
+    gone: (words: string) => text(words).waitFor({ state: 'detached' }),
+    sent: (channel: string) => box.calls.filter(call => call.channel === channel).map(({ args }) => args[0]),
   };
+}
 
-  await button('Open the CTO overview').click();
-  box.script([{ hold: 'busy' }]);
-  await write('What needs me?');
-  await see('Working — sends queue up');
-  await write('And tonight?');
-  await see('Queued — after the current turn');
-  await expectAccessible(page);
-  await field.press('Escape');
-  await see('Interrupt requested');
+test('everything that waits is answered, until nothing needs the user', async () => {
+  const { box, page, desk, button, press, see, gone, sent } = await openDashboard();
+  await press(/^Answer now: Deploy billing/);
+  await press('Allow once');
+  await see('Staging is migrated.');
+  await press('Open the CTO overview');
+  await press(/^Answer now: The error tracker/);
+  await page.getByPlaceholder(/^value/).fill('abc');
+  await press('Save');
+  await expect.poll(() => box.state.secrets.map(({ meta }) => meta.key)).toEqual(['TRACKER_TOKEN']);
+  await press('Open the CTO overview');
+  await press(/^Got it/);
+  await gone('Blocker');
 
-  box.fail('cto:conversation-submit', 'stale generation', 1);
-  await write('Third');
-  await see('Your text is back in the composer');
-  desk.binding = { sessionId: box.core.createSession('/').id, generation: 2 };
-  await button('Dashboard').click();
-  await button('Back to the conversation').click();
-  await expect.poll(() => field.inputValue()).toBe('Third');
-  await field.press('Enter');
-  await expect
-    .poll(() => desk.submissions.map(({ input }) => input.text))
-    .toEqual(['What needs me?', 'And tonight?', 'Third']);
-
-  await button('Dashboard').click();
-  await button('Edit plan').click();
-  await button('Move Update the billing guide earlier').click();
+  await press('Edit plan');
+  await press('Move Update the billing guide earlier');
   await see('order pinned');
   await expectAccessible(page);
-  box.fail('POST /api/cto/verdict', 'no', 1);
-  await button('Run the plan').click();
-  await see("Couldn't apply “Run the plan”");
-  for (const label of [
-    'Run the plan',
-    'Start a job',
-    'Record the decision',
-    'Queue for tonight',
-    'Turn it on',
-  ]) {
-    await button(label).click();
-    if (label === 'Turn it on') await button('Apply').click();
+  box.fail('POST /api/cto/verdict', 'the plan is gone', 1);
+  await press('Run the plan');
+  await see("Couldn't apply “Run the plan”: the plan is gone");
+  const options = ['Run the plan', 'Start a job', 'Record the decision', 'Queue for tonight', 'Turn it on'];
+  for (const label of options) {
+    await press(label);
+    if (label === 'Turn it on') await press('Apply');
     await button(label).waitFor({ state: 'detached' });
   }
+  expect(sent('delegate:start')).toMatchObject([{ prompt: 'Quarantine the checkout test' }]);
+  expect(sent('POST /api/cto/facts')).toMatchObject([{ statement: 'Invoices round once, at the total.' }]);
+  expect(box.state.config.autoRenameSessions).toBe(true);
   expect(desk.tonight.map(({ id }) => id)).toEqual(['task-0', 'task-2', 'task-1', expect.any(String)]);
-  await button('review →').click();
-  await button('Accept').click();
-  await expect.poll(() => desk.held.length).toBe(2);
-  await button('Close').click();
-  await button('Open CTO settings & health').click();
-  await see('Activity ledger');
+  await button('Move Drop the old invoice endpoint earlier').waitFor();
+  await page.getByRole('button', { name: 'Cancel tonight' }).last().click();
+  await gone('Overnight');
+
+  await page.getByRole('button', { name: 'view evidence →' }).last().click();
+  await see('Copied evidence ref: commit:4be81a0');
+  await expect
+    .poll(() => sent('POST /api/cto/digest/opened'))
+    .toEqual([{ item: 'commit:4be81a0', expand: false, digestId: String(desk.digest?.generated) }]);
+  await press('review →');
+  await press('Accept');
+  await gone('Split the orders module');
+  await press('Close');
+  await press('Regenerate the digest');
+  await see('Nothing needs you');
+});
+
+test('nothing is done twice, or to the row that moved up', async () => {
+  const { box, page, desk, button, text, press, see, gone, sent } = await openDashboard();
+  /** Its second half comes when the box has answered the first. */
+  async function doubleClick(target: Locator, leaving: string) {
+    await target.click();
+    await gone(leaving);
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+  }
+
+  const starting = box.hold('delegate:start');
+  await press('Start a job');
+  await starting.arrived();
+  await press('Back to the conversation');
+  await press('Dashboard');
+  await button('Start a job').press('Enter');
+  await button(/^Dismiss suggestion: Quarantine/).press('Enter');
+  starting.end();
+  await gone('Quarantine the flaky');
+  await doubleClick(button(/^Dismiss suggestion: Record/), 'Record that invoices');
+
+  await press(/tasks queued for tonight/);
+  await doubleClick(button('Remove'), 'Find out why');
+
+  // The list comes when the user has gone on to a chat, and waits for the way back.
+  const reading = box.hold('GET /api/cto/suggest/held');
+  await press('review →');
+  await reading.arrived();
+  await page.getByRole('treeitem', { name: /Deploy billing service/ }).click();
+  const answered = page.waitForResponse(/suggest\/held/);
+  reading.end();
+  await answered;
+  await press('Open the CTO overview');
+  await see('Held suggestions');
+  await page.keyboard.press('Escape');
+  await button('Accept').focus();
+  await page.keyboard.down('Enter');
+  await gone('Split the orders module');
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  // The keyboard is still in the dialog.
+  await page.keyboard.press('Tab');
+  await page.locator('[role=dialog] :focus').waitFor();
+  await press('Close');
+
+  await press('Regenerate the digest');
+  await text('I held back 2').waitFor();
+  expect(sent('delegate:start')).toHaveLength(1);
+  expect(sent('POST /api/cto/verdict')).toMatchObject([{ verdict: 'accept' }, { verdict: 'dismiss' }]);
+  expect(desk.tonight).toHaveLength(2);
+});
+
+test('a box without the CTO gets one sentence, and is not asked again and again', async () => {
+  const { box, page, button, see } = await openDashboard(agents => {
+    ctoToClear(agents);
+    agents.core.old = true;
+  });
+  await button('Back to the conversation').waitFor();
+  await see('Update your box to use this');
+  expect(await page.getByText(/Couldn.t/).count()).toBe(0);
+  expect(await page.getByRole('button', { name: /digest|CTO settings/ }).count()).toBe(0);
+  // Five calls, and as many again should the line have been slow to come up.
+  const asked = box.calls.map(({ channel }) => channel).filter(channel => /cto\b/.test(channel));
+  expect(asked.length).toBeLessThanOrEqual(10);
+  expect(asked).not.toContain('cto:conversation-state');
 });

@@ -1,13 +1,29 @@
 /** The requests that read and steer the box's overseeing agent. */
 import type { WindowApi } from '../../shared/api.ts';
-import type { Loose } from '../../shared/box-calls.ts';
-import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf } from '../rules/values.ts';
+import type { CtoReply } from '../../shared/cto.ts';
+import { isFiniteNum, isNonEmptyText, isObj, numOrNull, strOrNull } from '../rules/values.ts';
+import {
+  boardIn,
+  cardsIn,
+  digestIn,
+  factsIn,
+  finishedIn,
+  healthIn,
+  heldIn,
+  ledgerRowsIn,
+  profileIn,
+  tasksIn,
+  toolsIn,
+  windowIn,
+} from './cto-answers.ts';
 import { boxFetch, httpError, orAnswer, parseRecord, readRecord, replyError } from './rpc.ts';
 
 const LEDGER_PAGE = 100;
 const LEDGER_MAX = 500;
 
-const recordsIn = (value: unknown): Loose[] => listOf(value).filter(isObj);
+/** A reply that has not been read yet. */
+type Unread = Record<string, unknown>;
+
 const whole = (value: unknown): number | undefined => (isFiniteNum(value) ? Math.floor(value) : undefined);
 
 /** The path with the parameters that there are, in their order. */
@@ -20,32 +36,36 @@ function withQuery(path: string, parameters: Record<string, unknown>): string {
 
 const get = (path: string): Promise<Response> => boxFetch(`/api/cto${path}`);
 
-const post = (path: string, body?: Loose): Promise<Response> =>
+const post = (path: string, body?: object): Promise<Response> =>
   boxFetch(`/api/cto${path}`, {
     method: 'POST',
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
 
-async function read<Reply>(path: string): Promise<Reply> {
+async function read<Reply = unknown>(path: string): Promise<Reply> {
   const response = await get(path);
   if (!response.ok) throw new Error(httpError(response.status));
   return response.json();
 }
 
 /** A list that couldn't be read is not an empty one: it fails. */
-const readList = async (path: string): Promise<Loose> => recordOf(await read(path));
+async function readList(path: string): Promise<Unread> {
+  const reply = await read(path);
+  if (!isObj(reply)) throw new Error('Your box sent an unexpected answer.');
+  return reply;
+}
 
-type Outcome = Loose & { ok: boolean; error?: string };
+type Outcome = Unread & CtoReply;
 
 /** Done only when the box accepted the request and doesn't say otherwise in its reply. */
-function outcomeOf(response: Response, reply: Loose): Outcome {
+function outcomeOf(response: Response, reply: Unread): Outcome {
   if (response.ok && reply.ok !== false) return { ok: true };
   if (response.ok && !isNonEmptyText(reply.error)) return { ok: false };
   return { ok: false, error: replyError(response.status, reply) };
 }
 
 /** The outcome, with those fields of the reply that the caller reads. */
-async function act(path: string, body?: Loose, fields: string[] = []): Promise<Outcome> {
+async function act(path: string, body?: object, fields: string[] = []): Promise<Outcome> {
   const response = await post(path, body);
   const reply = await readRecord(response);
   const extra = fields.filter(name => name in reply).map(name => [name, reply[name]]);
@@ -58,89 +78,57 @@ const offline = (): Outcome => failed('network error');
 /** For notes that the user never waits for: whatever goes wrong, they never reject. */
 const quietly = (request: Promise<Outcome>): Promise<Outcome> => request.catch(() => ({ ok: false }));
 
-/** What the profile view draws while the box gives no profile. */
-export const emptyProfileRender = (): Loose => ({
-  compiledAt: 0,
-  skills: [],
-  rhythm: {
-    tzOffset: null,
-    tzConfidence: 0,
-    lowConfidence: true,
-    dayCount: 0,
-    histogram: [],
-    components: [],
-    rBar: 0,
-    weekendRatio: 0,
-  },
-  interaction: {
-    promptFreqEwma: null,
-    sessionLenMedian: null,
-    questionMix: {},
-    correctionRate: { corrected: 0, total: 0 },
-    verbosityPref: { value: 0, source: 'inferred' },
-    depthPref: { value: 0, source: 'inferred' },
-  },
-  repository: [],
-  sensitive: [],
-  journal: [],
-});
-
 /** The whole reply with its outcome. One that is no record counts as a failure. */
 async function wholeReply(request: Promise<Response>): Promise<Outcome> {
   const response = await request;
   const reply = await parseRecord(response);
   if (reply === null) return failed(httpError(response.status));
-  return { ...reply, ...outcomeOf(response, reply) };
+  return { ...reply, error: undefined, ...outcomeOf(response, reply) };
 }
 
 /** Answers the fresh profile. */
-async function changeProfile(path: string, body: Loose): Promise<Outcome> {
-  return { ...emptyProfileRender(), ...(await orAnswer(wholeReply(post(path, body)), offline)) };
+async function changeProfile(path: string, body: object) {
+  const { ok, error, ...profile } = await orAnswer(wholeReply(post(path, body)), offline);
+  return { ...profileIn(profile), ok, error };
 }
 
 export const ctoMembers = {
   ctoStateGet: () => read('/state'),
-  ctoCardsGet: () => read('/cards'),
-  ctoFinishedGet: () => read('/finished'),
-  ctoProfileGet: () => read('/profile'),
-  ctoToolsGet: () => read('/tools'),
-  ctoFactsGet: ({ project, asOf }) => read(withQuery('/facts', { project, asOf: whole(asOf) })),
+  ctoCardsGet: async () => ({ cards: cardsIn((await readList('/cards')).cards) }),
+  ctoFinishedGet: async () => ({ items: finishedIn((await readList('/finished')).items) }),
+  ctoProfileGet: async () => profileIn(await read('/profile')),
+  ctoToolsGet: async () => ({ tools: toolsIn(await read('/tools')) }),
+  ctoFactsGet: async ({ project, asOf }) =>
+    boardIn(await read(withQuery('/facts', { project, asOf: whole(asOf) }))),
   ctoDigestGet: async () => {
-    const reply = await read<Awaited<ReturnType<WindowApi['ctoDigestGet']>>>('/digest');
-    const generated = reply.digest?.generated;
-    // What the user opens is noted under this id.
-    if (reply.digest && typeof generated === 'number') reply.digest.id = String(generated);
-    return reply;
+    const { digest, stale } = await readList('/digest');
+    return { digest: digestIn(digest), stale: stale === true };
   },
 
-  ctoHealthGet: async () => {
-    const { stats, calibration } = await readList('/health');
-    return { stats: recordsIn(stats), calibration: isObj(calibration) ? calibration : null };
-  },
+  ctoHealthGet: async () => healthIn(await readList('/health')),
   ctoLedgerGet: async ({ before, actor, kind, limit = LEDGER_PAGE } = {}) => {
     const size = Math.min(LEDGER_MAX, Math.max(1, limit));
     const { rows, nextBefore } = await readList(withQuery('/ledger', { before, actor, kind, limit: size }));
-    return { rows: recordsIn(rows), nextBefore: nextBefore ?? null };
+    return { rows: ledgerRowsIn(rows), nextBefore: numOrNull(nextBefore) ?? strOrNull(nextBefore) };
   },
   ctoHeldList: async ({ before, limit } = {}) => {
     const { rows, count } = await readList(withQuery('/suggest/held', { before, limit }));
-    return { rows: recordsIn(rows), count: isFiniteNum(count) ? count : 0 };
+    return { rows: heldIn(rows), count: numOrNull(count) ?? 0 };
   },
   ctoTonightGet: async () => {
-    const reply = await readList('/tonight');
-    return { ...reply, tasks: recordsIn(reply.tasks), window: isObj(reply.window) ? reply.window : null };
+    const { tasks, window } = await readList('/tonight');
+    return { tasks: tasksIn(tasks), window: windowIn(window) };
   },
   ctoFactsArchiveGet: async ({ project, before, limit } = {}) => {
     const path = withQuery('/facts/archive', { project, before: whole(before), limit: whole(limit) });
     const reply = await orAnswer(wholeReply(get(path)), offline);
-    const { ok, error, project: shown, entries, nextBefore, total } = reply;
     return {
-      ok,
-      ...(error !== undefined && { error }),
-      ...(typeof shown === 'string' && { project: shown }),
-      entries: recordsIn(entries),
-      nextBefore: nextBefore ?? null,
-      total: isFiniteNum(total) ? total : 0,
+      ok: reply.ok,
+      error: reply.error,
+      project: strOrNull(reply.project) ?? undefined,
+      entries: factsIn(reply.entries),
+      nextBefore: numOrNull(reply.nextBefore),
+      total: numOrNull(reply.total) ?? 0,
     };
   },
 
@@ -183,7 +171,7 @@ export const ctoMembers = {
   ctoProfileSuppress: ({ inference }) => changeProfile('/profile/suppress', { inference }),
 
   ctoDigestOpened: ({ item, expand, digestId }) =>
-    quietly(act('/digest/opened', { item, ...(expand === true && { expand }), digestId: digestId ?? null })),
+    quietly(act('/digest/opened', { item, expand: expand === true, digestId: digestId ?? null })),
   ctoVerdict: ({ subject, verdict, never }) =>
     quietly(act('/verdict', { subject, verdict, never }, ['effects'])),
   ctoJournalDelete: ({ id }) => quietly(act('/journal/delete', { id })),

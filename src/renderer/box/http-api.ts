@@ -1,7 +1,7 @@
 /** The box client: the page's API object once a box is paired. */
 import { version } from '../../../package.json';
 import { type PlainKey, SUBSCRIPTIONS, type WindowApi } from '../../shared/api.ts';
-import type { BoxArgs, Loose } from '../../shared/box-calls.ts';
+import type { BoxArgs, BoxReply } from '../../shared/box-calls.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import { BOX_CHANNELS } from '../../shared/channels.ts';
 import { openableUrlOrNull } from '../../shared/links.ts';
@@ -127,7 +127,7 @@ export const httpApi: WindowApi = {
   summaryModelStatus: () => rpc(CALLS.summaryModelStatus, {}),
   voiceTranscribe: ({ buffer, mime }) =>
     rpc(CALLS.voiceTranscribe, { buffer: arrayBufferToBase64(buffer), mime }),
-  ctoQuotaRead: () => orAnswer<Loose | null>(rpc(quotaRead), () => null),
+  ctoQuotaRead: () => orAnswer<BoxReply<'quota:read'> | null>(rpc(quotaRead), () => null),
 
   /** A stray frame must not change what the upgrade gate shows. */
   onUpgrade: callback =>

@@ -94,7 +94,15 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
   ['voiceRetryNote', 'n1', 200, {}, { ok: true, id: 'n1', transcript: '' }],
 
   ['ctoStateGet', undefined, 500, {}, fails('HTTP 500')],
-  ['ctoDigestGet', undefined, 200, { digest: { generated: 42 } }, { digest: { generated: 42, id: '42' } }],
+  [
+    'ctoDigestGet',
+    undefined,
+    200,
+    { digest: { generated: 42 } },
+    { digest: { id: '42', items: [], heldSuggestions: 0 }, stale: false },
+  ],
+  ['ctoCardsGet', undefined, 200, {}, { cards: [] }],
+  ['ctoLedgerGet', undefined, 200, null, fails('Your box sent an unexpected answer.')],
   ['ctoHealthGet', undefined, 500, { stats: [1] }, fails('HTTP 500')],
   ['ctoHealthGet', undefined, 401, {}, fails('authentication required')],
   ['ctoHeldList', undefined, 500, { error: 'no' }, fails('HTTP 500')],
@@ -123,8 +131,8 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
     'ctoProfileSuppress',
     {},
     200,
-    { sensitive: ['x'] },
-    expect.objectContaining({ ok: true, sensitive: ['x'] }),
+    { sensitive: [{ class: 'x' }, 7] },
+    expect.objectContaining({ ok: true, sensitive: [{ class: 'x', label: '', text: '' }] }),
   ],
   [
     'ctoProfileSuppress',
@@ -166,7 +174,7 @@ test.each<[member: string, input: unknown, body: unknown]>([
     { statement: 'We ship on Fridays', refs: 'none', valid_until: null },
     { kind: 'decision', statement: 'We ship on Fridays' },
   ],
-  ['ctoDigestOpened', { item: 'a', expand: 'yes' }, { item: 'a', digestId: null }],
+  ['ctoDigestOpened', { item: 'a', expand: 'yes' }, { item: 'a', expand: false, digestId: null }],
   ['ctoProfileEdit', { dimension: 'd', value: 1, label: '' }, { dimension: 'd', value: 1 }],
 ])('%s(%j) sends %j', async (member, input, body) => {
   answer(200, {});

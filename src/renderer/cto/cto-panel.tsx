@@ -5,7 +5,6 @@ import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { Admission } from './conversation/admission.ts';
 import { CtoChat } from './conversation/cto-chat.tsx';
-import { resumeCto } from './overview/attempt.ts';
 import { useOverview } from './overview/use-overview.ts';
 
 const Overview = late(() => import('./overview/overview.tsx').then(code => code.Overview));
@@ -15,6 +14,8 @@ type View = 'chat' | 'overview' | 'settings' | 'ledger' | 'profile' | 'blackboar
 
 export interface CtoPanelProps {
   state: CtoState | null;
+  /** False while another pane hides it. */
+  inFront: boolean;
   onOpenSession: (sessionId: string) => void;
   /** False when no chat is active to show them in. */
   onOpenSecrets: (key?: string) => boolean;
@@ -28,7 +29,12 @@ function useKnownSessions(): ReadonlySet<string> {
   );
 }
 
-export const CtoPanel = memo(function CtoPanel({ state, onOpenSession, onOpenSecrets }: CtoPanelProps) {
+export const CtoPanel = memo(function CtoPanel({
+  state,
+  inFront,
+  onOpenSession,
+  onOpenSecrets,
+}: CtoPanelProps) {
   const [view, setView] = useState<View>('chat');
   const [admission] = useState(() => new Admission());
   const data = useOverview(state);
@@ -44,7 +50,7 @@ export const CtoPanel = memo(function CtoPanel({ state, onOpenSession, onOpenSec
         <Overview
           state={state}
           data={data}
-          ways={{ knownSessions, onOpenSession, onOpenSecrets, onOpenLedger: to('ledger') }}
+          ways={{ inFront, knownSessions, onOpenSession, onOpenSecrets, onOpenLedger: to('ledger') }}
           onOpenChat={to('chat')}
           onOpenSettings={to('settings')}
         />
@@ -55,7 +61,6 @@ export const CtoPanel = memo(function CtoPanel({ state, onOpenSession, onOpenSec
           view={view}
           onView={setView}
           state={state}
-          onResume={resumeCto}
           onOpenSession={onOpenSession}
           openableSessions={knownSessions}
         />

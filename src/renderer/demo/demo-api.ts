@@ -3,6 +3,7 @@
 import type { InstalledApi } from '../../shared/api.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import type { Message } from '../../shared/transcript.ts';
+import { boardIn, profileIn } from '../box/cto-answers.ts';
 import { annotateView } from '../stream/view/annotate.ts';
 import { demoArtifactsList } from './fixtures/artifacts.ts';
 import { demoPermission, demoQuestion } from './fixtures/conversation.ts';
@@ -124,8 +125,13 @@ function explicitMethods(state: DemoState): InstalledApi {
 
     // Without them the CTO's overview would greet a visitor with three failures.
     ctoDigestGet: async () => ({ digest: null, stale: false }),
-    ctoCardsGet: async () => ({ cards: [], count: 0 }),
+    ctoCardsGet: async () => ({ cards: [] }),
     ctoFinishedGet: async () => ({ items: [] }),
+    // Nor would its drill-downs ever end their loading.
+    ctoLedgerGet: async () => ({ rows: [], nextBefore: null }),
+    ctoProfileGet: async () => profileIn({}),
+    ctoFactsGet: async () => boardIn({}),
+    ctoToolsGet: async () => ({ tools: [] }),
 
     ...(stream && { onStreamEvent: stream.subscribe }),
     ...(state.startsWith('routines') && { scheduleList: routines.scheduleList }),

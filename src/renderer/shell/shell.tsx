@@ -200,6 +200,7 @@ export function Shell() {
               <PanelShell active={ctoOpen}>
                 <CtoPanel
                   state={ctoState}
+                  inFront={ctoOpen}
                   onOpenSession={openSessionFromCto}
                   onOpenSecrets={openSecretsFromCto}
                 />

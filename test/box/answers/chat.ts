@@ -4,6 +4,7 @@ import type { Message } from '../../../src/shared/transcript.ts';
 import type { Agents } from '../agents/agents.ts';
 import { changeInbox, inboxOf, isSteering, titleFrom } from '../agents/session.ts';
 import { type Calls, type Family, findWindow, nextIndex } from '../core.ts';
+import { unblock } from '../cto-desk.ts';
 import type { ChatSession, Prompt } from '../state.ts';
 
 /** How many messages around the wanted ones are looked at, so that runs are seen whole. */
@@ -117,6 +118,7 @@ export function chat(agents: Agents): Family {
       const ask = core.session(sessionId).permissions.find(({ request }) => request.id === requestId);
       if (!ask) throw new Error('This permission request is no longer open.');
       ask.answer(reply);
+      unblock(core, { sessionId });
     },
     'opencode:questions': sessionId => core.session(sessionId).questions.map(ask => ask.request),
     'opencode:question-reply': ({ requestId, answers, sessionId }) =>

@@ -1,15 +1,15 @@
 /** The overseeing agent's state and overview. */
 import { recordOf } from '../../../src/shared/records.ts';
 import type { BoxCore, Family, PathReply } from '../core.ts';
+import { tellCto } from '../cto-desk.ts';
 
 const DIGEST_TAKES_MS = 300;
 
 export function cto(core: BoxCore): Family {
-  const { state, send, now } = core;
+  const { state, now } = core;
   const desk = state.ctoDesk;
   const tell = (change: Partial<typeof state.cto> = {}): PathReply => {
-    Object.assign(state.cto, change, { needsYouCount: desk.cards.length, tonightCount: desk.tonight.length });
-    send({ kind: 'ctoState', payload: state.cto });
+    tellCto(core, change);
     return { json: { ok: true } };
   };
   const refuse = (error: string): PathReply => ({ status: 400, json: { ok: false, error } });
@@ -51,6 +51,8 @@ export function cto(core: BoxCore): Family {
       'POST /api/cto/digest/opened': () => ({ json: { ok: true } }),
       'POST /api/cto/digest': () => {
         setTimeout(() => {
+          // What was read or had finished is behind the user now.
+          desk.finished = [];
           desk.digest = { generated: now(), items: [], heldSuggestions: desk.held.length };
           tell({ generationInFlight: false });
         }, DIGEST_TAKES_MS).unref();

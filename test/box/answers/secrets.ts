@@ -2,6 +2,7 @@
 import type { SecretMeta } from '../../../src/shared/box-services.ts';
 import type { Agents } from '../agents/agents.ts';
 import type { BoxCore, Family } from '../core.ts';
+import { unblock } from '../cto-desk.ts';
 
 const DAY = 86_400_000;
 
@@ -47,6 +48,7 @@ export function secrets(core: BoxCore): Family {
         const held = inSlot(meta);
         if (held) Object.assign(held, { value, meta: { ...meta, id: held.meta.id } });
         else state.secrets.push({ meta, value });
+        unblock(core, { key });
         return { ok: true, meta: inSlot(meta)!.meta };
       },
       'secrets:update': (id, { value, ...about }) => {

@@ -35,6 +35,8 @@ export function BackgroundWorkCard() {
   const { state } = budget;
   const [notice, setNotice] = useState<Notice | null>(null);
   const [pending, setPending] = useState<Patch>({});
+  /** What is typed as the cap outlasts a failed reading, which takes the field away. */
+  const [typed, setTyped] = useState<string | null>(null);
   const save = useAction(null, async (patch: Patch) => {
     setNotice(null);
     setPending(patch);
@@ -100,7 +102,9 @@ export function BackgroundWorkCard() {
       {status && showLevelControl(status) && (
         <LevelBlock status={status} saving={save.busy} onSave={save.run} />
       )}
-      {status && showCapControl(status) && <CapForm status={status} saving={save.busy} onSave={save.run} />}
+      {status && showCapControl(status) && (
+        <CapForm status={status} saving={save.busy} onSave={save.run} typed={typed} onType={setTyped} />
+      )}
       {(rows.length > 0 || hasControls) && (
         <div className={styles.lines}>
           {rows.map(({ id, tone, text }, index) => (
@@ -152,10 +156,15 @@ function LevelBlock({ status, saving, onSave }: ControlProps) {
   );
 }
 
-function CapForm({ status, saving, onSave }: ControlProps) {
+interface CapFormProps extends ControlProps {
+  /** Null while the field shows what the box holds. */
+  typed: string | null;
+  onType: (text: string | null) => void;
+}
+
+function CapForm({ status, saving, onSave, typed, onType }: CapFormProps) {
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
-  const [typed, setTyped] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const saved = capInputText(status.dailyCapUsd);
   const dirty = typed !== null && typed.trim() !== saved;
@@ -167,7 +176,7 @@ function CapForm({ status, saving, onSave }: ControlProps) {
     setError(parsed.ok ? null : parsed.error);
     if (!parsed.ok) return field.current?.focus();
     await onSave({ dailyCapUsd: parsed.value });
-    setTyped(null);
+    onType(null);
     // The field lost the keyboard while it was disabled.
     requestAnimationFrame(() => document.activeElement === document.body && field.current?.focus());
   }
@@ -192,7 +201,7 @@ function CapForm({ status, saving, onSave }: ControlProps) {
             aria-invalid={error !== null}
             aria-describedby={error ? `${id}-help ${id}-error` : `${id}-help`}
             onChange={event => {
-              setTyped(event.target.value);
+              onType(event.target.value);
               setError(null);
             }}
             onBlur={() => dirty && !parsed.ok && setError(parsed.error)}

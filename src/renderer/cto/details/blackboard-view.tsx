@@ -6,7 +6,6 @@ import { INPUT_BASE, Segmented } from '../../foundation/kit/form.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
-import { boardIn, factsIn } from './answers.ts';
 import { type EvidenceProps, FactRow } from './fact-row.tsx';
 import styles from './page.module.css';
 import { ChipRow, Faint, LoadMore, Page, Section, Unread } from './page.tsx';
@@ -19,7 +18,7 @@ const TABS = [
 ] as const;
 const CORRECTION_MAX = 200;
 
-const readBoard = async (project?: string) => boardIn(await boxApi().ctoFactsGet({ project }));
+const readBoard = (project?: string) => boxApi().ctoFactsGet({ project });
 
 export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack: () => void }) {
   const [tab, setTab] = useState<'facts' | 'archive'>('facts');
@@ -38,13 +37,13 @@ export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack
   const archive = usePages(
     project !== null && opened === project ? `cto-archive ${project}` : null,
     'the archive',
-    async before => {
+    async (before?: number) => {
       const { ok, error, entries, nextBefore, total } = await boxApi().ctoFactsArchiveGet({
         project: project ?? undefined,
         before,
       });
       if (!ok) throw new Error(error || 'Your box refused it');
-      return { rows: factsIn(entries), nextBefore: nextBefore as number | null, total };
+      return { rows: entries, nextBefore, total };
     },
   );
 
@@ -62,6 +61,12 @@ export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack
     }
   }
 
+  /** As on opening, the box chooses the project. Only a line that comes back keeps the picked one. */
+  function readAnew(): Promise<void> {
+    picked.current = undefined;
+    return read.reload();
+  }
+
   function openTab(next: typeof tab): void {
     setTab(next);
     if (next === 'archive' && archive.rows.length === 0) void archive.reload();
@@ -76,10 +81,10 @@ export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack
       {read.data && read.data.projects.length > 0 && (
         <ChipRow label="Project" values={read.data.projects} current={project} onPick={switchProject} />
       )}
-      {!board && <Unread what="the blackboard" {...read} />}
+      {!board && <Unread what="the blackboard" error={read.error} reload={readAnew} />}
       {read.data && (
         <div className={styles.parts} hidden={!board || tab !== 'facts'}>
-          <LiveFacts board={read.data} onCorrected={read.reload} {...evidence} />
+          <LiveFacts board={read.data} onCorrected={readAnew} {...evidence} />
         </div>
       )}
       {board && tab === 'archive' && (

@@ -1,8 +1,7 @@
 import { useState } from 'react';
-import type { LedgerRow } from '../../../shared/cto-details.ts';
+import type { LedgerCursor, LedgerRow } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { capitalized } from '../budget/plan-names.ts';
-import { ledgerRowsIn } from './answers.ts';
 import styles from './page.module.css';
 import { ChipRow, Faint, LoadMore, Page, Section, Unread } from './page.tsx';
 import { usePages } from './use-pages.ts';
@@ -14,10 +13,9 @@ const PAGE_SIZE = 100;
 export function LedgerView({ onBack }: { onBack: () => void }) {
   const [actor, setActor] = useState('');
   const [kind, setKind] = useState('');
-  const pages = usePages(`cto-ledger ${actor} ${kind}`, 'the ledger', async before => {
-    const page = await boxApi().ctoLedgerGet({ before, actor, kind, limit: PAGE_SIZE });
-    return { rows: ledgerRowsIn(page.rows), nextBefore: page.nextBefore as number | null };
-  });
+  const pages = usePages(`cto-ledger ${actor} ${kind}`, 'the ledger', (before?: LedgerCursor) =>
+    boxApi().ctoLedgerGet({ before, actor, kind, limit: PAGE_SIZE }),
+  );
   // The filter that is set keeps its chip, or an empty page would leave no way to clear it.
   const kinds = [...new Set([kind, ...pages.rows.map(row => row.kind)])].filter(Boolean).sort();
   const filters = [actor, kind].filter(Boolean).join(' / ');

@@ -1,5 +1,5 @@
 /** What the settings of the overseeing agent and its drill-downs are made of. */
-import { type ReactNode, useEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
@@ -7,6 +7,7 @@ import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
+import { Frame } from '../frame.tsx';
 import styles from './page.module.css';
 
 interface PageProps {
@@ -20,28 +21,22 @@ interface PageProps {
 const TO_SETTINGS = { text: '← Back to settings', name: 'Back to CTO settings' };
 
 export function Page({ title, back = TO_SETTINGS, onBack, tabs, children }: PageProps) {
-  const heading = useRef<HTMLHeadingElement>(null);
-  // The button that led here has gone, and the keyboard's place with it.
-  useEffect(() => heading.current?.focus({ preventScroll: true }), []);
   return (
-    <div className={styles.page}>
-      <div className={styles.bar}>
+    <Frame
+      bar={
         <Button tone="ghost" size="sm" ariaLabel={back.name} onClick={onBack}>
           {back.text}
         </Button>
+      }
+    >
+      <div className={styles.between}>
+        <h2 tabIndex={-1} className={styles.title}>
+          {title}
+        </h2>
+        {tabs}
       </div>
-      <div className={styles.scroller}>
-        <div className={styles.column}>
-          <div className={styles.between}>
-            <h2 ref={heading} tabIndex={-1} className={styles.title}>
-              {title}
-            </h2>
-            {tabs}
-          </div>
-          <ErrorBoundary>{children}</ErrorBoundary>
-        </div>
-      </div>
-    </div>
+      <ErrorBoundary>{children}</ErrorBoundary>
+    </Frame>
   );
 }
 

@@ -2,21 +2,20 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { ProfileRender, Rhythm } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { nowMs } from '../../foundation/clock.ts';
+import { nowMs, useAgeTick } from '../../foundation/clock.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Segmented } from '../../foundation/kit/form.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
-import { profileIn } from './answers.ts';
 import styles from './page.module.css';
 import { Faint, Page, Section, Unread } from './page.tsx';
 import { SkillRow } from './skill-row.tsx';
 import { accepted, tell, tellFailure, toldRead } from './telling.ts';
 import { clampUnit, interactionPairs, peakChip, relativeTime, rhythmLine, typedNumber } from './wording.ts';
 
-const readProfile = toldRead('the profile', async () => profileIn(await boxApi().ctoProfileGet()));
+const readProfile = toldRead('the profile', () => boxApi().ctoProfileGet());
 
 export function ProfileView({ onBack }: { onBack: () => void }) {
   const [tab, setTab] = useState<'profile' | 'journal'>('profile');
@@ -37,7 +36,7 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
       {!profile && <Unread what="the profile" {...read} />}
       {read.data && (
         <div className={styles.parts} hidden={!profile || tab !== 'profile'}>
-          <ProfileTab profile={read.data} onChanged={reply => read.adopt(profileIn(reply))} />
+          <ProfileTab profile={read.data} onChanged={read.adopt} />
         </div>
       )}
       {profile && tab === 'journal' && (
@@ -55,7 +54,7 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
   );
 }
 
-type Changed = (reply: unknown) => Promise<void>;
+type Changed = (profile: ProfileRender) => Promise<void>;
 
 function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged: Changed }) {
   const { sensitive, skills, interaction, rhythm } = profile;
@@ -190,6 +189,7 @@ function JournalEntry({
   refs,
   onDeleted,
 }: ProfileRender['journal'][number] & { onDeleted: () => Promise<void> }) {
+  useAgeTick();
   const deletion = useAction(null, async () => {
     const failed = "Couldn't delete the entry";
     if (

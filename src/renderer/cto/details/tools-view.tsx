@@ -3,7 +3,6 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs, useAgeTick } from '../../foundation/clock.ts';
 import { Pill, Tag } from '../../foundation/kit/labels.tsx';
 import { useRead } from '../../foundation/use-read.ts';
-import { toolsIn } from './answers.ts';
 import styles from './page.module.css';
 import { Faint, Page, Section, Unread } from './page.tsx';
 import { toldRead } from './telling.ts';
@@ -15,7 +14,7 @@ const ROLE_LABELS = new Map([
   ['dead', 'dead — candidates for retirement'],
 ]);
 
-const readTools = toldRead('the tool registry', async () => toolsIn(await boxApi().ctoToolsGet()));
+const readTools = toldRead('the tool registry', async () => (await boxApi().ctoToolsGet()).tools);
 
 export function ToolIntegrationsView({ onBack }: { onBack: () => void }) {
   const read = useRead('cto-tools', readTools);

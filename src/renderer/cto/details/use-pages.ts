@@ -2,21 +2,21 @@ import { useState } from 'react';
 import { useRead } from '../../foundation/use-read.ts';
 import { toldRead } from './telling.ts';
 
-interface Page<Row> {
+interface Page<Row, Cursor> {
   rows: Row[];
-  nextBefore: number | null;
+  nextBefore: Cursor | null;
   total?: number;
 }
 
 /** A list that is read page by page. Later pages belong to their first one, so none ever lands under another key. */
-export function usePages<Row>(
+export function usePages<Row, Cursor>(
   key: string | null,
   what: string,
-  read: (before?: number) => Promise<Page<Row>>,
+  read: (before?: Cursor) => Promise<Page<Row, Cursor>>,
 ) {
   const first = useRead(key, toldRead(what, read));
-  const [longer] = useState(() => new WeakMap<Page<Row>, Page<Row>>());
-  const [extending, setExtending] = useState<Page<Row> | null>(null);
+  const [longer] = useState(() => new WeakMap<Page<Row, Cursor>, Page<Row, Cursor>>());
+  const [extending, setExtending] = useState<Page<Row, Cursor> | null>(null);
   const head = first.data;
   const shown = head && (longer.get(head) ?? head);
   const loadingMore = head !== null && extending === head;

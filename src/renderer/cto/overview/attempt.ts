@@ -1,28 +1,28 @@
-import { boxApi } from '../../foundation/api.ts';
+import type { CtoReply } from '../../../shared/cto.ts';
 import { failureText } from '../../rules/failures.ts';
 import { tell, tellFailure } from '../details/telling.ts';
 
-export interface Outcome {
-  ok?: boolean;
-  error?: string;
+interface Words {
+  done?: string;
+  /** The reason, when the box gives none. */
+  unknown?: string;
+  /** In the place of `what` when the request itself fails. */
+  thrown?: string;
 }
 
 /** True when the box went along. Else a toast says "Couldn't <what>" and why. */
 export async function attempt(
   what: string,
-  request: () => Promise<Outcome>,
-  { done, unknown = 'unknown' }: { done?: string; unknown?: string } = {},
+  request: () => Promise<CtoReply | null>,
+  { done, unknown = 'unknown', thrown = what }: Words = {},
 ): Promise<boolean> {
   try {
     const reply = await request();
-    if (!reply.ok) throw new Error(reply.error || unknown);
-    if (done) tell(done);
-    return true;
+    if (!reply?.ok) tellFailure(failureText(reply?.error || unknown, `Couldn't ${what}`));
+    else if (done) tell(done);
+    return Boolean(reply?.ok);
   } catch (error) {
-    tellFailure(failureText(error, `Couldn't ${what}`));
+    tellFailure(failureText(error, `Couldn't ${thrown}`));
     return false;
   }
 }
-
-export const resumeCto = () =>
-  attempt('resume the CTO', () => boxApi().ctoResume(), { unknown: 'resume failed' });

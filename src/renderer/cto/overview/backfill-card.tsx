@@ -1,13 +1,8 @@
 import { Pill } from '../../foundation/kit/labels.tsx';
 import { ProgressBar } from '../../foundation/kit/progress.tsx';
+import { formatEta } from '../../rules/format.ts';
 import { numOrNull, recordOf } from '../../rules/values.ts';
 import styles from '../panel.module.css';
-
-function formatEta(ms: number): string {
-  const all = Math.max(1, Math.round(ms / 60_000));
-  const [hours, minutes] = [Math.floor(all / 60), all % 60];
-  return `~${[hours && `${hours}h`, minutes && `${minutes}m`].filter(Boolean).join(' ')}`;
-}
 
 /** How far the agent has come with reading the box's history. */
 export function BackfillCard({ backfill, now }: { backfill: unknown; now: number }) {
@@ -39,7 +34,7 @@ export function BackfillCard({ backfill, now }: { backfill: unknown; now: number
             </span>
             {eta > 0 && <span>ETA {formatEta(eta)}</span>}
           </p>
-          <ProgressBar percent={percent} />
+          <ProgressBar label="Backfilling history" percent={percent} />
         </>
       )}
       <small>Ask-only while learning — I’ll suggest, not act, until there’s a track record.</small>

@@ -1,12 +1,11 @@
 /** The suggestions that stayed below the agent's bar, for the user to judge. */
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import type { HeldSuggestion } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
+import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { failureText } from '../../rules/failures.ts';
-import { heldIn } from '../answers.ts';
 import { heldModalShowsError } from '../cto.ts';
 import { tellFailure } from '../details/telling.ts';
 import { relativeTime } from '../details/wording.ts';
@@ -14,42 +13,58 @@ import styles from '../panel.module.css';
 import { attempt } from './attempt.ts';
 import { ActionButton } from './pieces.tsx';
 
-export function HeldReview({ now }: { now: number }) {
+export function useHeldList() {
   const [open, setOpen] = useState(false);
   const [rows, setRows] = useState<HeldSuggestion[]>([]);
   const [loadError, setLoadError] = useState<string | null>(null);
 
-  async function openHeld() {
+  async function refresh() {
     try {
-      setRows(heldIn((await boxApi().ctoHeldList()).rows));
+      setRows((await boxApi().ctoHeldList()).rows);
       setLoadError(null);
     } catch (error) {
       setLoadError(failureText(error));
       tellFailure(failureText(error, "Couldn't load held suggestions"));
     }
-    setOpen(true);
   }
+  const openHeld = () => refresh().then(() => setOpen(true));
   async function judge(id: string, verdict: 'accept' | 'dismiss') {
-    const done = await attempt(`${verdict} held suggestion`, () => boxApi().ctoHeldVerdict({ id, verdict }));
+    const done = await attempt(`${verdict} held suggestion`, () => boxApi().ctoHeldVerdict({ id, verdict }), {
+      thrown: `${verdict} the held suggestion`,
+    });
     if (done) setRows(held => held.filter(row => row.id !== id));
   }
+  return { open, rows, loadError, openHeld, refresh, judge, close: () => setOpen(false) };
+}
 
+/** This dialog is left by its button or by a click beside it. */
+function ignoreEscape(event: KeyboardEvent): void {
+  if (event.key === 'Escape') event.preventDefault();
+}
+
+export function HeldListModal({
+  open,
+  rows,
+  loadError,
+  refresh,
+  judge,
+  close,
+  now,
+}: ReturnType<typeof useHeldList> & { now: number }) {
+  const failed = heldModalShowsError({ loadError, rowCount: rows.length });
   return (
-    <>
-      <button type="button" className={LINK_BTN} onClick={openHeld}>
-        review →
-      </button>
-      <Modal open={open} size="lg" label="Held suggestions" onDismiss={() => setOpen(false)}>
-        <div className={styles.held}>
-          <div className={styles.between}>
-            <h2 className={styles.row}>
-              <b>Held suggestions</b> <MetaBadge>{rows.length}</MetaBadge>
-            </h2>
-            <Button tone="ghost" size="sm" onClick={() => setOpen(false)}>
-              Close
-            </Button>
-          </div>
-          <p>Suggestions the CTO held back below its bar — accept or dismiss so it learns.</p>
+    <Modal open={open} tall size="lg" label="Held suggestions" onDismiss={close}>
+      <div className={styles.held} onKeyDownCapture={ignoreEscape}>
+        <div className={styles.between}>
+          <h2 className={styles.row}>
+            <b>Held suggestions</b> <MetaBadge>{rows.length}</MetaBadge>
+          </h2>
+          <Button tone="ghost" size="sm" onClick={close}>
+            Close
+          </Button>
+        </div>
+        <p>Suggestions the CTO held back below its bar — accept or dismiss so it learns.</p>
+        <div className={styles.heldRows}>
           {rows.map(row => (
             <div key={row.id} className={styles.pending}>
               <div className={styles.grow}>
@@ -67,25 +82,24 @@ export function HeldReview({ now }: { now: number }) {
               </ActionButton>
             </div>
           ))}
-          {heldModalShowsError({ loadError, rowCount: rows.length }) ? (
-            <p role="alert" className={styles.failure}>
-              Couldn’t load held suggestions: {loadError}
-              <ActionButton size="sm" act={openHeld}>
-                Retry
-              </ActionButton>
-            </p>
-          ) : (
-            rows.length === 0 && (
-              <p className={styles.between}>
-                Nothing held back.
-                <ActionButton size="sm" act={openHeld}>
-                  Refresh
-                </ActionButton>
-              </p>
-            )
-          )}
         </div>
-      </Modal>
-    </>
+        {failed && (
+          <p role="alert" className={styles.failure}>
+            Couldn’t load held suggestions: {loadError}
+            <ActionButton size="sm" act={refresh}>
+              Retry
+            </ActionButton>
+          </p>
+        )}
+        {rows.length === 0 && (
+          <p className={styles.between}>
+            <span>{!failed && 'Nothing held back.'}</span>
+            <ActionButton size="sm" act={refresh}>
+              Refresh
+            </ActionButton>
+          </p>
+        )}
+      </div>
+    </Modal>
   );
 }

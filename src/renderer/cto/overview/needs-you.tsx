@@ -1,5 +1,4 @@
 /** What stops work until the user answers, and tonight's run while it can still be stopped. */
-import { useState } from 'react';
 import type { NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
@@ -13,6 +12,8 @@ import { attempt } from './attempt.ts';
 import { ActionButton, Section } from './pieces.tsx';
 
 export interface Ways {
+  /** False while another pane hides the panel. Its dialogs, which lie over the whole window, then wait. */
+  inFront: boolean;
   knownSessions: ReadonlySet<string>;
   onOpenSession: (sessionId: string) => void;
   onOpenSecrets: (key?: string) => boolean;
@@ -25,15 +26,18 @@ interface CardsProps {
   refreshCards: () => Promise<void>;
 }
 
-export function BlockerSection({ cards, now, refreshCards, ways }: CardsProps & { ways: Ways }) {
-  const [entry, setEntry] = useState<NeedsYouCard | null>(null);
-  const close = () => setEntry(null);
-
+export function BlockerSection({
+  cards,
+  now,
+  refreshCards,
+  ways,
+  onShowEntry,
+}: CardsProps & { ways: Ways; onShowEntry: (card: NeedsYouCard) => void }) {
   function answer(card: NeedsYouCard) {
     const { sourceKind, sessionID: sessionId, body } = card;
     if (sourceKind === 'probe' && ways.onOpenSecrets(probeSecretKey(body) ?? undefined)) return;
     const ofSession = !['probe', 'inbox', 'health'].includes(sourceKind);
-    if (!ofSession || !sessionId || !ways.knownSessions.has(sessionId)) return setEntry(card);
+    if (!ofSession || !sessionId || !ways.knownSessions.has(sessionId)) return onShowEntry(card);
     ways.onOpenSession(sessionId);
     raisePageEvent('brelo-scroll-to-question', { sessionId });
   }
@@ -87,32 +91,42 @@ export function BlockerSection({ cards, now, refreshCards, ways }: CardsProps & 
           </div>
         );
       })}
-      {entry && (
-        <Modal label="Ledger entry" onDismiss={close}>
-          <Question
-            title={entry.title}
-            body={
-              <div className={styles.stack}>
-                <p>{entry.body || 'No additional detail.'}</p>
-                <small>
-                  Ledger entry (source {[entry.sourceKind, entry.sourceId].filter(Boolean).join(' ')}) — open
-                  the full Activity ledger to see it in context.
-                </small>
-              </div>
-            }
-          >
-            <Button tone="default" onClick={close}>
-              Close
-            </Button>
-            <Button tone="primary" onClick={ways.onOpenLedger}>
-              Open activity ledger
-            </Button>
-          </Question>
-        </Modal>
-      )}
     </Section>
   );
 }
+
+/** For a blocker that has no place where it could be answered. */
+export const LedgerFallbackModal = ({
+  entry,
+  ways,
+  onClose,
+}: {
+  entry: NeedsYouCard;
+  ways: Ways;
+  onClose: () => void;
+}) => (
+  <Modal open={ways.inFront} label="Ledger entry" onDismiss={onClose}>
+    <Question
+      title={entry.title}
+      body={
+        <div className={styles.stack}>
+          <p>{entry.body || 'No additional detail.'}</p>
+          <small>
+            Ledger entry (source {[entry.sourceKind, entry.sourceId].filter(Boolean).join(' ')}) — open the
+            full Activity ledger to see it in context.
+          </small>
+        </div>
+      }
+    >
+      <Button tone="default" onClick={onClose}>
+        Close
+      </Button>
+      <Button tone="primary" onClick={ways.onOpenLedger}>
+        Open activity ledger
+      </Button>
+    </Question>
+  </Modal>
+);
 
 export function VetoSection({
   cards,

@@ -1,12 +1,12 @@
 /** The dashboard: what needs the user, what goes on, what was done and what is planned. */
 import { Settings } from 'lucide-react';
+import { useRef, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
+import type { FinishedItem, NeedsYouCard } from '../../../shared/cto.ts';
 import { nowMs, useClockTick } from '../../foundation/clock.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
-import { Callout, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
-import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
+import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { failureText } from '../../rules/failures.ts';
-import { numOrNull } from '../../rules/values.ts';
 import { ChangeBudgetLink } from '../budget/budget-link.tsx';
 import { thriftyBannerText } from '../budget/status-rows.ts';
 import { useBackgroundStatus } from '../budget/use-background-status.ts';
@@ -19,14 +19,15 @@ import {
   showPausedBanner,
   tonightVisible,
 } from '../cto.ts';
-import { formatTime } from '../details/wording.ts';
+import { Frame } from '../frame.tsx';
 import styles from '../panel.module.css';
-import { resumeCto } from './attempt.ts';
+import { PausedBanner } from '../paused-banner.tsx';
 import { BackfillCard } from './backfill-card.tsx';
-import { BlockerSection, VetoSection, type Ways } from './needs-you.tsx';
+import { HeldListModal, useHeldList } from './held-list.tsx';
+import { BlockerSection, LedgerFallbackModal, VetoSection, type Ways } from './needs-you.tsx';
 import { useNowCards } from './now-cards.ts';
 import { ActionButton, Section } from './pieces.tsx';
-import { DigestButton, DigestSection, JustFinishedRail, NowRail } from './rails.tsx';
+import { DigestButton, DigestSection, JobLogsModal, JustFinishedRail, NowRail } from './rails.tsx';
 import { SuggestionCard } from './suggestion-card.tsx';
 import { TonightSection } from './tonight.tsx';
 import type { OverviewData } from './use-overview.ts';
@@ -42,72 +43,83 @@ interface OverviewProps {
   onOpenSettings: () => void;
 }
 
-export const Overview = (props: OverviewProps) => (
-  <div className={styles.page}>
-    <div className={styles.bar}>
-      <SidebarRevealButton />
-      <h2 className={styles.grow}>CTO</h2>
+export function Overview(props: OverviewProps) {
+  const { olderBox, busy } = props.data;
+  const bar = (
+    <>
+      <h2 tabIndex={-1} className={styles.grow}>
+        CTO
+      </h2>
       <Button tone="ghost" ariaLabel="Back to the conversation" onClick={props.onOpenChat}>
         Conversation
       </Button>
-      <DigestButton busy={props.data.busy} ariaLabel="Regenerate the digest" />
-      <IconButton
-        label="Open CTO settings & health"
-        title="Settings & health"
-        icon={<Settings size={16} />}
-        onClick={props.onOpenSettings}
-      />
-    </div>
-    <div className={styles.scroller}>
-      {props.data.olderBox ? (
+      {!olderBox && (
+        <>
+          <DigestButton busy={busy} ariaLabel="Regenerate the digest" />
+          <IconButton
+            label="Open CTO settings & health"
+            title="Settings & health"
+            icon={<Settings size={16} />}
+            onClick={props.onOpenSettings}
+          />
+        </>
+      )}
+    </>
+  );
+  return (
+    <Frame bar={bar} className={styles.column}>
+      {olderBox ? (
         <div className={styles.centre}>
           <UpdateBoxNote />
         </div>
       ) : (
         <Sections {...props} />
       )}
-    </div>
-  </div>
-);
-
-const intoSight = (line: HTMLElement | null) =>
-  void line?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    </Frame>
+  );
+}
 
 function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
-  const { cards, digest, finished, loaded, loadError, refreshCards, tonight } = data;
+  const { cards, digest, finished, loadError, refreshCards, decide, tonight } = data;
+  const { inFront } = ways;
   useClockTick(AGES_TICK_MS);
   const now = nowMs();
   const work = useCtoWorkCards(WORK_POLL_MS);
-  const nowCards = useNowCards();
+  // The dialogs stay when the section that opened them empties.
+  const held = useHeldList();
+  const [entry, setEntry] = useState<NeedsYouCard | null>(null);
+  const [logs, setLogs] = useState<FinishedItem | null>(null);
   const of = (variant: string) => cards.filter(card => card.variant === variant && cardHasContent(card));
   const [blockers, vetoes, suggestions] = [of('blocker'), of('veto'), decisionCards(cards)];
-  const isResting = resting({ cards, nowActive: nowCards, finished, digestHasItems: !!digest?.items.length });
+
+  // The plan stands at the page's far end, and grows when its tasks have been read.
+  const plan = useRef<HTMLUListElement>(null);
+  async function editPlan() {
+    plan.current?.focus();
+    await tonight.expand(true);
+    requestAnimationFrame(() => {
+      if (document.activeElement === plan.current) plan.current?.scrollIntoView({ block: 'nearest' });
+    });
+  }
+
   return (
-    <div className={styles.column}>
-      {showPausedBanner(state) && (
-        <Callout tone="danger">
-          <div className={styles.row}>
-            <div className={styles.grow}>
-              <p>
-                <b>Paused</b> <small>· {formatTime(numOrNull(state?.pausedAt))}</small>
-              </p>
-              <p>No probes, no jobs, no analysis; digest data keeps accumulating passively.</p>
-            </div>
-            <ActionButton act={resumeCto}>Resume</ActionButton>
-          </div>
-        </Callout>
-      )}
+    <>
+      {showPausedBanner(state) && <PausedBanner pausedAt={state?.pausedAt} />}
       {state?.dot === 'thrifty' && <ThriftyBanner reason={state.thriftyReason} />}
       <BackfillCard backfill={state?.backfill} now={now} />
-      {blockers.length > 0 && <BlockerSection cards={blockers} {...{ now, refreshCards, ways }} />}
-      {vetoes.length > 0 && (
-        <VetoSection cards={vetoes} {...{ now, refreshCards }} onEditPlan={() => tonight.expand(true)} />
+      {blockers.length > 0 && (
+        <BlockerSection cards={blockers} {...{ now, refreshCards, ways }} onShowEntry={setEntry} />
       )}
+      {vetoes.length > 0 && <VetoSection cards={vetoes} {...{ now, refreshCards }} onEditPlan={editPlan} />}
       {suggestions.length > 0 && (
         <Section title="Suggestions">
           <div className={styles.grid}>
             {suggestions.map(card => (
-              <SuggestionCard key={card.id} card={card} refreshCards={refreshCards} />
+              <SuggestionCard
+                key={card.id}
+                busy={data.deciding.includes(card.id)}
+                {...{ card, inFront, decide, refreshCards }}
+              />
             ))}
           </div>
         </Section>
@@ -117,23 +129,19 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
           <WorkStageCards {...work} />
         </Section>
       )}
-      {nowCards.length > 0 && <NowRail cards={nowCards} ways={ways} />}
-      {finished.length > 0 && <JustFinishedRail items={finished} now={now} ways={ways} />}
-      {digest && <DigestSection digest={digest} busy={data.busy} now={now} ways={ways} />}
+      {inFront && <NowRail ways={ways} />}
+      {finished.length > 0 && (
+        <JustFinishedRail items={finished} now={now} ways={ways} onShowLogs={setLogs} />
+      )}
+      {digest && <DigestSection digest={digest} busy={data.busy} ways={ways} onOpenHeld={held.openHeld} />}
       {tonightVisible(state?.tonightCount, state?.tier) && (
-        <TonightSection count={state?.tonightCount ?? 0} {...{ tonight, refreshCards, onOpenSettings }} />
+        <TonightSection
+          ref={plan}
+          count={state?.tonightCount ?? 0}
+          {...{ tonight, refreshCards, onOpenSettings }}
+        />
       )}
-      {mayShowResting({ loaded, loadError, isResting }) && (
-        <div ref={data.digestSettled ? intoSight : undefined} className={styles.centre}>
-          <b>
-            Nothing needs you{' '}
-            <span aria-hidden="true" data-status="completed">
-              ✓
-            </span>
-          </b>
-          <p>I’ll surface anything that needs your attention here.</p>
-        </div>
-      )}
+      {inFront && <RestingLine {...data} />}
       {loadError && (
         <p role="alert" className={styles.failure}>
           {failureText(loadError, 'Couldn’t load the CTO overview')}
@@ -142,6 +150,29 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
           </ActionButton>
         </p>
       )}
+      {entry && <LedgerFallbackModal entry={entry} ways={ways} onClose={() => setEntry(null)} />}
+      {logs && <JobLogsModal job={logs} open={inFront} onClose={() => setLogs(null)} />}
+      <HeldListModal {...held} open={held.open && inFront} now={now} />
+    </>
+  );
+}
+
+const intoSight = (line: HTMLElement | null) =>
+  void line?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+
+function RestingLine({ cards, finished, digest, loaded, loadError, digestSettled }: OverviewData) {
+  const nowActive = useNowCards();
+  const isResting = resting({ cards, nowActive, finished, digestHasItems: !!digest?.items.length });
+  if (!mayShowResting({ loaded, loadError, isResting })) return null;
+  return (
+    <div ref={digestSettled ? intoSight : undefined} className={styles.centre}>
+      <b>
+        Nothing needs you{' '}
+        <span aria-hidden="true" data-status="completed">
+          ✓
+        </span>
+      </b>
+      <p>I’ll surface anything that needs your attention here.</p>
     </div>
   );
 }
@@ -149,11 +180,12 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
 function ThriftyBanner({ reason }: { reason: unknown }) {
   const { state } = useBackgroundStatus(true);
   return (
-    <Callout tone="warn">
-      <p role="status">
-        <b>Thrifty mode</b> {thriftyBannerText(reason, state.kind === 'ok' ? state.status : null, 'The CTO')}{' '}
-        <ChangeBudgetLink />
-      </p>
-    </Callout>
+    <div role="status" className={styles.banner}>
+      <div>
+        <b>Thrifty mode</b>
+        <p>{thriftyBannerText(reason, state.kind === 'ok' ? state.status : null, 'The CTO')}</p>
+      </div>
+      <ChangeBudgetLink />
+    </div>
   );
 }

@@ -33,7 +33,7 @@ export const Detail = ({ text }: { text: string }) => (
 type ActionButtonProps = Partial<Parameters<typeof Button>[0]> & { act: () => Promise<unknown> };
 
 /** A second press does nothing until the first has ended. */
-export function ActionButton({ act, tone = 'default', ...button }: ActionButtonProps) {
+export function ActionButton({ act, tone = 'default', ariaDisabled, ...button }: ActionButtonProps) {
   const { run, busy } = useAction(null, act);
-  return <Button tone={tone} ariaDisabled={busy} onClick={() => run()} {...button} />;
+  return <Button tone={tone} ariaDisabled={busy || ariaDisabled} onClick={() => run()} {...button} />;
 }

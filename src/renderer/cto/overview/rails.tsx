@@ -10,37 +10,47 @@ import { copyRef } from '../details/telling.ts';
 import { relativeTime } from '../details/wording.ts';
 import styles from '../panel.module.css';
 import { attempt } from './attempt.ts';
-import { HeldReview } from './held-list.tsx';
 import type { Ways } from './needs-you.tsx';
-import type { NowCard } from './now-cards.ts';
+import { useNowCards } from './now-cards.ts';
 import { ActionButton, Detail, Section } from './pieces.tsx';
 
-export const NowRail = ({ cards, ways }: { cards: NowCard[]; ways: Ways }) => (
-  <Section title="Now">
-    <div className={styles.narrowGrid}>
-      {cards.map(({ id, sessionId, name, blocked, line }) => (
-        <button
-          key={id}
-          type="button"
-          className={styles.card}
-          onClick={() => sessionId && ways.onOpenSession(sessionId)}
-        >
-          <span className={styles.row}>
-            <StatusDot tone={blocked ? 'error' : 'accent'} />
-            <span className={styles.line}>{name}</span>
-            <Pill tone={blocked ? 'danger' : 'neutral'} border>
-              {blocked ? 'Blocked' : 'Working'}
-            </Pill>
-          </span>
-          <small className={styles.line}>{line}</small>
-        </button>
-      ))}
-    </div>
-  </Section>
-);
+/** It alone follows the sessions' status, so the rest of the page is not drawn for that. */
+export function NowRail({ ways }: { ways: Ways }) {
+  const cards = useNowCards();
+  if (cards.length === 0) return null;
+  return (
+    <Section title="Now">
+      <div className={styles.narrowGrid}>
+        {cards.map(({ id, sessionId, name, blocked, line }) => (
+          <button
+            key={id}
+            type="button"
+            className={styles.card}
+            onClick={() => sessionId && ways.onOpenSession(sessionId)}
+          >
+            <span className={styles.row}>
+              <StatusDot tone={blocked ? 'error' : 'accent'} />
+              <span className={styles.line}>{name}</span>
+              <Pill tone={blocked ? 'danger' : 'neutral'} border>
+                {blocked ? 'Blocked' : 'Working'}
+              </Pill>
+            </span>
+            <small className={styles.line}>{line}</small>
+          </button>
+        ))}
+      </div>
+    </Section>
+  );
+}
 
-export function JustFinishedRail({ items, now, ways }: { items: FinishedItem[]; now: number; ways: Ways }) {
-  const [logs, setLogs] = useState<FinishedItem | null>(null);
+interface FinishedProps {
+  items: FinishedItem[];
+  now: number;
+  ways: Ways;
+  onShowLogs: (job: FinishedItem) => void;
+}
+
+export function JustFinishedRail({ items, now, ways, onShowLogs }: FinishedProps) {
   return (
     <Section title="Just finished">
       <ul className={styles.list}>
@@ -66,7 +76,7 @@ export function JustFinishedRail({ items, now, ways }: { items: FinishedItem[]; 
                 <Button
                   tone="default"
                   size="sm"
-                  onClick={() => (isTurn ? ways.onOpenSession(item.sessionID) : setLogs(item))}
+                  onClick={() => (isTurn ? ways.onOpenSession(item.sessionID) : onShowLogs(item))}
                 >
                   {isTurn ? 'Open' : 'Logs'} <span aria-hidden="true">→</span>
                 </Button>
@@ -75,21 +85,30 @@ export function JustFinishedRail({ items, now, ways }: { items: FinishedItem[]; 
           );
         })}
       </ul>
-      {logs && (
-        <Modal size="lg" label={`Job logs: ${logs.name}`} onDismiss={() => setLogs(null)}>
-          <Question
-            title={`Job logs — ${logs.name}`}
-            body={<Detail text={logs.detail || 'No failure detail recorded.'} />}
-          >
-            <Button tone="default" onClick={() => setLogs(null)}>
-              Close
-            </Button>
-          </Question>
-        </Modal>
-      )}
     </Section>
   );
 }
+
+export const JobLogsModal = ({
+  job,
+  open,
+  onClose,
+}: {
+  job: FinishedItem;
+  open: boolean;
+  onClose: () => void;
+}) => (
+  <Modal open={open} size="lg" label={`Job logs: ${job.name}`} onDismiss={onClose}>
+    <Question
+      title={`Job logs — ${job.name}`}
+      body={<Detail text={job.detail || 'No failure detail recorded.'} />}
+    >
+      <Button tone="default" onClick={onClose}>
+        Close
+      </Button>
+    </Question>
+  </Modal>
+);
 
 const regenerate = () =>
   attempt('regenerate the digest', () => boxApi().ctoDigestNow(), {
@@ -106,7 +125,7 @@ export const DigestButton = ({
   tone?: 'ghost';
   size?: 'sm';
 }) => (
-  <ActionButton disabled={busy} act={regenerate} {...button}>
+  <ActionButton ariaDisabled={busy} act={regenerate} {...button}>
     {busy ? 'Generating…' : 'Digest now'}
   </ActionButton>
 );
@@ -114,7 +133,7 @@ export const DigestButton = ({
 function DigestRow({ item, digestId, ways }: { item: DigestItem; digestId?: string; ways: Ways }) {
   const [open, setOpen] = useState(false);
   function showEvidence() {
-    void boxApi().ctoDigestOpened({ item: item.refs[0], expand: false, digestId });
+    void boxApi().ctoDigestOpened({ item: item.refs[0] ?? '', expand: false, digestId });
     const { kind, ref } = digestEvidenceAction(item.refs, ways.knownSessions);
     if (kind === 'jump') ways.onOpenSession(ref);
     else if (ref) void copyRef(ref);
@@ -154,13 +173,13 @@ function DigestRow({ item, digestId, ways }: { item: DigestItem; digestId?: stri
 export function DigestSection({
   digest,
   busy,
-  now,
   ways,
+  onOpenHeld,
 }: {
   digest: CtoDigest;
   busy: boolean;
-  now: number;
   ways: Ways;
+  onOpenHeld: () => void;
 }) {
   const { id, items, heldSuggestions: held } = digest;
   return (
@@ -175,7 +194,9 @@ export function DigestSection({
         {held > 0 && (
           <li className={styles.foot}>
             I held back {held} {held === 1 ? 'suggestion' : 'suggestions'} while you were away.
-            <HeldReview now={now} />
+            <button type="button" className={LINK_BTN} onClick={onOpenHeld}>
+              review →
+            </button>
           </li>
         )}
       </ul>

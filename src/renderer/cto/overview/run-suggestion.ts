@@ -1,13 +1,17 @@
 /** Carries out the option that the user chose on a suggestion. */
-import type { CardOption, NeedsYouCard } from '../../../shared/cto.ts';
+import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { modelRefIn } from '../../rules/models.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
-import { attempt, type Outcome } from './attempt.ts';
+import { attempt } from './attempt.ts';
 
-const refused = (error: string): Outcome => ({ ok: false, error });
+const refused = (error: string): CtoReply => ({ ok: false, error });
 
-async function executeSuggestionOption({ label, action: { type, payload } }: CardOption): Promise<Outcome> {
+const modelIn = (model: unknown) =>
+  isObj(model)
+    ? { providerID: textIn(model.providerID) || undefined, modelID: textIn(model.modelID) || undefined }
+    : undefined;
+
+async function executeSuggestionOption({ label, action: { type, payload } }: CardOption): Promise<CtoReply> {
   const api = boxApi();
   const refs = listOf(payload.refs);
   switch (type) {
@@ -26,7 +30,7 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
         prompt,
         sessionID,
         directory,
-        model: modelRefIn(payload.model) ?? undefined,
+        model: modelIn(payload.model),
       });
     }
     case 'record-decision': {
@@ -64,8 +68,8 @@ export function acceptSuggestion(card: NeedsYouCard, option: CardOption): Promis
   const { type } = option.action;
   const apply = async () => {
     const outcome = await executeSuggestionOption(option);
-    if (!outcome.ok) return outcome;
-    const subject = { type: 'suggestion', id: card.id, class: type === 'plan' ? card.cls : type };
+    if (!outcome?.ok) return outcome;
+    const subject = { type: 'suggestion', id: card.id, class: type === 'plan' ? card.cls : type } as const;
     const verdict = await boxApi().ctoVerdict({ subject, verdict: 'accept' });
     // The verdict is all that starts a plan.
     return type === 'plan' ? verdict : outcome;

@@ -1,45 +1,57 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import type { CardOption, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
-import { useAction } from '../../foundation/use-action.ts';
 import { textIn } from '../../rules/values.ts';
 import { runnableSuggestionOption } from '../cto.ts';
 import styles from '../panel.module.css';
 import { attempt } from './attempt.ts';
-import { ActionButton, Detail } from './pieces.tsx';
+import { Detail } from './pieces.tsx';
 import { acceptSuggestion } from './run-suggestion.ts';
+import type { OverviewData } from './use-overview.ts';
 
-export function SuggestionCard({
-  card,
-  refreshCards,
-}: {
+interface SuggestionProps extends Pick<OverviewData, 'decide' | 'refreshCards'> {
   card: NeedsYouCard;
-  refreshCards: () => Promise<void>;
-}) {
+  /** A decision on it is under way. */
+  busy: boolean;
+  inFront: boolean;
+}
+
+export const SuggestionCard = memo(function SuggestionCard({
+  card,
+  busy,
+  inFront,
+  decide,
+  refreshCards,
+}: SuggestionProps) {
   const { id, title, why, evidence, cls, score } = card;
   const [evidenceOpen, setEvidenceOpen] = useState(false);
   const [asking, setAsking] = useState<CardOption | null>(null);
-  const accept = useAction(null, async (option: CardOption) => {
-    setAsking(null);
-    if (await acceptSuggestion(card, option)) await refreshCards();
-  });
+  const accept = (option: CardOption) =>
+    decide(id, async () => {
+      setAsking(null);
+      if (await acceptSuggestion(card, option)) await refreshCards();
+    });
   const dismiss = () =>
-    attempt(
-      'dismiss',
-      () => boxApi().ctoVerdict({ subject: { type: 'suggestion', id }, verdict: 'dismiss' }),
-      {
-        unknown: 'unknown error',
-      },
-    ).then(refreshCards);
+    decide(id, async () => {
+      const send = () => boxApi().ctoVerdict({ subject: { type: 'suggestion', id }, verdict: 'dismiss' });
+      await attempt('dismiss', send, { unknown: 'unknown error' });
+      await refreshCards();
+    });
   return (
     <div className={styles.card}>
       <div className={styles.row}>
         <b className={styles.grow}>{title}</b>
-        <ActionButton tone="ghost" size="sm" ariaLabel={`Dismiss suggestion: ${title}`} act={dismiss}>
+        <Button
+          tone="ghost"
+          size="sm"
+          ariaLabel={`Dismiss suggestion: ${title}`}
+          ariaDisabled={busy}
+          onClick={dismiss}
+        >
           Dismiss
-        </ActionButton>
+        </Button>
       </div>
       {why && <p>{why}</p>}
       <div className={styles.wrap}>
@@ -47,8 +59,8 @@ export function SuggestionCard({
           <Button
             key={index}
             tone="default"
-            ariaDisabled={accept.busy}
-            onClick={() => (option.action.type === 'config-change' ? setAsking(option) : accept.run(option))}
+            ariaDisabled={busy}
+            onClick={() => (option.action.type === 'config-change' ? setAsking(option) : accept(option))}
           >
             {option.label}
           </Button>
@@ -73,7 +85,11 @@ export function SuggestionCard({
       </div>
       {evidenceOpen && <Detail text={evidence.join('\n')} />}
       {asking && (
-        <Modal label={`Confirm config change: ${asking.label}`} onDismiss={() => setAsking(null)}>
+        <Modal
+          open={inFront}
+          label={`Confirm config change: ${asking.label}`}
+          onDismiss={() => setAsking(null)}
+        >
           <Question
             title="Apply config change?"
             body={
@@ -86,7 +102,7 @@ export function SuggestionCard({
             <Button tone="default" onClick={() => setAsking(null)}>
               Cancel
             </Button>
-            <Button tone="primary" onClick={() => accept.run(asking)}>
+            <Button tone="primary" onClick={() => accept(asking)}>
               Apply
             </Button>
           </Question>
@@ -94,4 +110,4 @@ export function SuggestionCard({
       )}
     </div>
   );
-}
+});

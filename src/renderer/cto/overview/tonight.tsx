@@ -1,4 +1,6 @@
 import { ArrowDown, ArrowUp, ChevronDown, ChevronUp, Moon } from 'lucide-react';
+import type { Ref } from 'react';
+import type { TonightVerb } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
@@ -8,20 +10,25 @@ import { ActionButton } from './pieces.tsx';
 import type { OverviewData } from './use-overview.ts';
 
 interface TonightProps extends Pick<OverviewData, 'tonight' | 'refreshCards'> {
+  ref: Ref<HTMLUListElement>;
   count: number;
   onOpenSettings: () => void;
 }
 
-export function TonightSection({ count, tonight, refreshCards, onOpenSettings }: TonightProps) {
+export function TonightSection({ ref, count, tonight, refreshCards, onOpenSettings }: TonightProps) {
   const { tasks, expanded, loading } = tonight;
-  const act = (what: string, verb: { action: string; id?: string; ids?: string[] }) =>
-    attempt(what, () => boxApi().ctoTonightAct(verb)).then(tonight.refresh);
+  const act = (what: string, verb: TonightVerb, thrown?: string) =>
+    attempt(what, () => boxApi().ctoTonightAct(verb), { thrown }).then(tonight.refresh);
   function move(from: number, to: number) {
     const ids = tasks.map(({ id }) => id);
-    void act('reorder', { action: 'reorder', ids: ids.with(from, ids[to]!).with(to, ids[from]!) });
+    void act(
+      'reorder',
+      { action: 'reorder', ids: ids.with(from, ids[to]!).with(to, ids[from]!) },
+      'reorder tasks',
+    );
   }
   return (
-    <ul className={styles.list}>
+    <ul ref={ref} tabIndex={-1} className={styles.list}>
       <li>
         <button
           type="button"
@@ -39,7 +46,7 @@ export function TonightSection({ count, tonight, refreshCards, onOpenSettings }:
               order pinned
             </Tag>
           )}
-          {loading && <small>Loading…</small>}
+          {expanded && loading && <small>Loading…</small>}
           {expanded ? <ChevronUp size={14} /> : <ChevronDown size={14} />}
         </button>
       </li>
@@ -78,7 +85,9 @@ export function TonightSection({ count, tonight, refreshCards, onOpenSettings }:
             <span className={styles.grow}>
               <ActionButton
                 size="sm"
-                act={() => act('cancel tonight', { action: 'cancel' }).then(refreshCards)}
+                act={() =>
+                  act('cancel tonight', { action: 'cancel' }, 'cancel the overnight plan').then(refreshCards)
+                }
               >
                 Cancel tonight
               </ActionButton>

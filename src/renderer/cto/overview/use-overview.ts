@@ -1,25 +1,21 @@
 /** What the overview shows. The panel holds it, so that it is there at once after a look at another view. */
-import { useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { InstalledApi } from '../../../shared/api.ts';
 import type { CtoState } from '../../../shared/box-services.ts';
+import type { TonightTask } from '../../../shared/cto.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
-import { isObj, listOf, numOrNull } from '../../rules/values.ts';
-import { cardsIn, digestIn, finishedIn, tasksIn } from '../answers.ts';
+import { numOrNull } from '../../rules/values.ts';
 import { digestBusy } from '../cto.ts';
 import { tellFailure } from '../details/telling.ts';
 
 const isOlderBox = (error: unknown): boolean => /\bHTTP 404\b/.test(messageOf(error));
 
-type Member = 'ctoDigestGet' | 'ctoCardsGet' | 'ctoFinishedGet';
-
-function useList<T>(member: Member, label: string, field: string, readIn: (value: unknown) => T) {
+function useList<Reply>(label: string, ask: (api: InstalledApi) => Promise<Reply> | undefined) {
   const read = async () => {
-    if (!installedApi()[member]) return readIn(undefined);
     try {
-      const reply: unknown = await boxApi()[member]();
-      if (!isObj(reply)) throw new Error('Your box sent an unexpected answer.');
-      return readIn(reply[field]);
+      return await ask(installedApi());
     } catch (error) {
       // A line that is down has its own banner, and these reads go on while nobody looks at them.
       if (!isOlderBox(error) && !isUnanswered(error))
@@ -27,38 +23,62 @@ function useList<T>(member: Member, label: string, field: string, readIn: (value
       throw error;
     }
   };
-  return useRead(member, read, { steady: true });
+  return useRead(label, read, { steady: true });
 }
 
-function useTonight() {
+function useTonight(count: number | null) {
   const [expanded, setExpanded] = useState(false);
   const [reads, setReads] = useState(0);
-  const [plan, setPlan] = useState({ tasks: tasksIn([]), pinned: false, windowOpen: false, known: false });
+  const [plan, setPlan] = useState({
+    tasks: [] as TonightTask[],
+    pinned: false,
+    windowOpen: false,
+    known: false,
+  });
   const latest = useRef(0);
   async function refresh() {
     const mine = ++latest.current;
     setReads(count => count + 1);
     try {
       const { tasks, window } = await boxApi().ctoTonightGet();
-      const pinned = listOf(window?.pinnedOrder).length > 0;
+      const pinned = Boolean(window?.pinnedOrder.length);
       if (mine === latest.current)
-        setPlan({ tasks: tasksIn(tasks), pinned, windowOpen: window?.state === 'open', known: true });
+        setPlan({ tasks, pinned, windowOpen: window?.state === 'open', known: true });
     } catch (error) {
       tellFailure(failureText(error, "Couldn't refresh tonight's plan"));
     }
     setReads(count => count - 1);
   }
-  function expand(open: boolean) {
+  async function expand(open: boolean) {
     setExpanded(open);
-    if (open) void refresh();
+    if (open) await refresh();
   }
+  // An open list follows the count above it, or a move would send an order that lacks the new task.
+  const follow = useEffectEvent(() => expanded && refresh());
+  useEffect(() => {
+    if (count) void follow();
+  }, [count]);
   return { ...plan, expanded, loading: reads > 0, refresh, expand };
 }
 
+/** One decision at a time on each suggestion. Held here, since its card is built anew after a look elsewhere. */
+function useDecisions() {
+  const running = useRef(new Set<string>());
+  const [deciding, setDeciding] = useState<readonly string[]>([]);
+  const decide = useCallback(async (cardId: string, act: () => Promise<unknown>) => {
+    if (running.current.has(cardId)) return;
+    setDeciding([...running.current.add(cardId)]);
+    await act();
+    running.current.delete(cardId);
+    setDeciding([...running.current]);
+  }, []);
+  return { deciding, decide };
+}
+
 export function useOverview(state: CtoState | null) {
-  const digest = useList('ctoDigestGet', 'the digest', 'digest', digestIn);
-  const cards = useList('ctoCardsGet', 'the blocker cards', 'cards', cardsIn);
-  const finished = useList('ctoFinishedGet', 'the finished rail', 'items', finishedIn);
+  const digest = useList('the digest', api => api.ctoDigestGet?.());
+  const cards = useList('the blocker cards', api => api.ctoCardsGet?.());
+  const finished = useList('the finished rail', api => api.ctoFinishedGet?.());
   const reads = [digest, cards, finished];
 
   const count = numOrNull(state?.needsYouCount);
@@ -80,15 +100,16 @@ export function useOverview(state: CtoState | null) {
 
   const loadError = reads.find(({ error }) => error)?.error ?? null;
   return {
-    digest: digest.data,
-    cards: cards.data ?? [],
-    finished: finished.data ?? [],
+    digest: digest.data?.digest ?? null,
+    cards: cards.data?.cards ?? [],
+    finished: finished.data?.items ?? [],
     loaded: reads.every(({ loading }) => !loading),
     loadError,
-    olderBox: isOlderBox(loadError),
+    olderBox: reads.some(({ error }) => isOlderBox(error)),
     busy,
     digestSettled,
-    tonight: useTonight(),
+    tonight: useTonight(numOrNull(state?.tonightCount)),
+    ...useDecisions(),
     refreshCards: cards.reload,
     loadOverview: () => Promise.all(reads.map(({ reload }) => reload())),
   };

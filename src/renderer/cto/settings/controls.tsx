@@ -12,6 +12,7 @@ import { numOrNull, textIn } from '../../rules/values.ts';
 import { Faint, Section } from '../details/page.tsx';
 import { tellFailure } from '../details/telling.ts';
 import { twoDecimals, typedNumber } from '../details/wording.ts';
+import { ResumeButton } from '../paused-banner.tsx';
 import styles from './settings.module.css';
 
 const EFFORT_LEVELS = [
@@ -70,17 +71,12 @@ function RadioCards<Value extends string>({ label, options, value, onPick }: Rad
   );
 }
 
-interface PauseProps {
-  paused: boolean;
-  onResume: () => void;
-}
-
 export function Behavior({
   settings,
   save,
   children,
-  ...pause
-}: ControlProps & PauseProps & { children: ReactNode }) {
+  paused,
+}: ControlProps & { paused: boolean; children: ReactNode }) {
   const toggle = (key: 'ctoEnabled' | 'ctoDigestPush' | 'ctoOvernight', name: string) => (
     <Toggle ariaLabel={name} checked={settings[key] === true} onChange={on => save({ [key]: on })} />
   );
@@ -117,7 +113,7 @@ export function Behavior({
         </SettingsRow>
       )}
       <div className={styles.last}>
-        <PauseRow {...pause} />
+        <PauseRow paused={paused} />
       </div>
     </Section>
   );
@@ -126,9 +122,9 @@ export function Behavior({
 function AutonomyBar({ settings, save }: ControlProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const text = typed ?? String(numOrNull(settings.ctoAutonomyThreshold) ?? '');
-  function saveTau(): void {
-    // Passing through a field that was never filled is no mistake.
-    if (typed === null && text === '') return;
+  function saveTau({ validity }: HTMLInputElement): void {
+    // Passing through a field that was never filled is no mistake. Letters in it read as nothing, too.
+    if (typed === null && text === '' && !validity.badInput) return;
     const tau = typedNumber(text);
     if (tau === null || tau < 0 || tau > 1) tellFailure('Autonomy bar must be between 0 and 1.');
     else save({ ctoAutonomyThreshold: twoDecimals(tau) });
@@ -148,15 +144,15 @@ function AutonomyBar({ settings, save }: ControlProps) {
           aria-label="Autonomy threshold tau, between 0 and 1"
           value={text}
           onChange={event => setTyped(event.target.value)}
-          onBlur={saveTau}
-          onKeyDown={event => event.key === 'Enter' && saveTau()}
+          onBlur={event => saveTau(event.currentTarget)}
+          onKeyDown={event => event.key === 'Enter' && saveTau(event.currentTarget)}
         />
       </span>
     </SettingsRow>
   );
 }
 
-function PauseRow({ paused, onResume }: PauseProps) {
+function PauseRow({ paused }: { paused: boolean }) {
   const pause = useAction(null, async () => {
     try {
       const { ok, error } = await boxApi().ctoPause();
@@ -167,9 +163,7 @@ function PauseRow({ paused, onResume }: PauseProps) {
   });
   return paused ? (
     <SettingsRow name="Paused" help="Probes, jobs and analysis are stopped; digest data keeps accumulating.">
-      <Button tone="primary" onClick={() => onResume()}>
-        Resume
-      </Button>
+      <ResumeButton />
     </SettingsRow>
   ) : (
     <SettingsRow

@@ -1,5 +1,5 @@
 /** How the overseeing agent is doing, from the box's figures. */
-import { isFiniteNum, isObj, listOf, recordOf, textIn } from '../../rules/values.ts';
+import type { CalibrationTable, HealthStat } from '../../../shared/cto-details.ts';
 import { statDisplay } from '../cto.ts';
 
 const HEALTH_ROW_ORDER = Object.entries({
@@ -15,30 +15,23 @@ const HEALTH_ROW_ORDER = Object.entries({
   autonomyBlockerToResolve: 'Blocker → resolution · 30d',
 });
 
-export function healthRows(stats: unknown) {
-  const sent = listOf(stats).filter(isObj);
-  return [
+export const healthRows = (stats: HealthStat[] = []) =>
+  [
     ...HEALTH_ROW_ORDER.map(
-      ([id, label]) => sent.find(stat => stat.id === id) ?? { id, label, n: 0, min: 1 },
+      ([id, label]) => stats.find(stat => stat.id === id) ?? { id, label, n: 0, min: 1 },
     ),
-    ...sent.filter(({ id }) => /^autonomy(Class|Calib)\./.test(textIn(id))),
-  ].map(stat => ({ id: textIn(stat.id), label: textIn(stat.label), ...statDisplay(stat) }));
-}
+    ...stats.filter(({ id }) => /^autonomy(Class|Calib)\./.test(id)),
+  ].map(stat => ({ id: stat.id, label: stat.label, ...statDisplay(stat) }));
 
-const figure = (value: unknown): number => Number.parseFloat(String(value));
-
-export function calibrationTableDisplay(table: unknown) {
-  const { classes, tau } = recordOf(table);
-  const rows = listOf(classes)
-    .filter(isObj)
-    .flatMap(({ cls, value, successes, outcomes }) =>
-      typeof cls === 'string' && isFiniteNum(figure(value))
-        ? [{ cls, value: figure(value).toFixed(2), outcomes: `${successes ?? 0}/${outcomes ?? 0}` }]
-        : [],
-    );
+export function calibrationTableDisplay(table: CalibrationTable | null) {
+  const { classes = [], tau = null } = table ?? {};
   return {
-    rows,
-    tauText: isFiniteNum(figure(tau)) ? `τ ${figure(tau).toFixed(2)}` : null,
-    collecting: rows.length === 0,
+    rows: classes.map(({ cls, value, successes, outcomes }) => ({
+      cls,
+      value: value.toFixed(2),
+      outcomes: `${successes}/${outcomes}`,
+    })),
+    tauText: tau === null ? null : `τ ${tau.toFixed(2)}`,
+    collecting: classes.length === 0,
   };
 }

@@ -14,10 +14,9 @@ interface SettingsPagesProps extends EvidenceProps {
   view: SettingsPage;
   onView: (view: SettingsPage | 'overview') => void;
   state: CtoState | null;
-  onResume: () => void;
 }
 
-export function SettingsPages({ view, onView, state, onResume, ...evidence }: SettingsPagesProps) {
+export function SettingsPages({ view, onView, state, ...evidence }: SettingsPagesProps) {
   const onBack = () => onView('settings');
   switch (view) {
     case 'ledger':
@@ -33,7 +32,6 @@ export function SettingsPages({ view, onView, state, onResume, ...evidence }: Se
         <SettingsView
           paused={showPausedBanner(state)}
           pausedAt={state?.pausedAt ?? null}
-          onResume={onResume}
           onBack={() => onView('overview')}
           onLedger={() => onView('ledger')}
           onProfile={() => onView('profile')}

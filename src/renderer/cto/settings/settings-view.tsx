@@ -1,9 +1,6 @@
 import { ChevronRight } from 'lucide-react';
-import type { QuotaPayload } from '../../../shared/background-work.ts';
+import type { CalibrationTable } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { Button } from '../../foundation/kit/buttons.tsx';
-import { Callout } from '../../foundation/kit/notes.tsx';
-import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { useRead } from '../../foundation/use-read.ts';
 import { BackgroundStatusLine } from '../budget/status-line.tsx';
 import { CTO_WORK_TYPES } from '../budget/status-rows.ts';
@@ -11,7 +8,7 @@ import { TonightBudgetCard } from '../budget/tonight-budget-card.tsx';
 import { useBackgroundStatus } from '../budget/use-background-status.ts';
 import { Faint, Page, Section, Unread } from '../details/page.tsx';
 import { toldRead } from '../details/telling.ts';
-import { formatTime } from '../details/wording.ts';
+import { PausedBanner } from '../paused-banner.tsx';
 import { Behavior, Reporting } from './controls.tsx';
 import { calibrationTableDisplay, healthRows } from './health.ts';
 import styles from './settings.module.css';
@@ -24,19 +21,18 @@ const INTERNALS = [
   ['onLedger', 'Activity ledger', 'Reverse-chronological record of everything the CTO has done.'],
 ] as const;
 
-interface SettingsViewProps
-  extends Record<(typeof INTERNALS)[number][0] | 'onBack' | 'onResume', () => void> {
+interface SettingsViewProps extends Record<(typeof INTERNALS)[number][0] | 'onBack', () => void> {
   paused: boolean;
   pausedAt: number | null;
 }
 
-export function SettingsView({ paused, pausedAt, onBack, onResume, ...open }: SettingsViewProps) {
+export function SettingsView({ paused, pausedAt, onBack, ...open }: SettingsViewProps) {
   const config = useCtoSettings();
   const health = useRead(
     'cto-health',
     toldRead('the health stats', () => boxApi().ctoHealthGet()),
   );
-  const quota = useRead<QuotaPayload | null>(
+  const quota = useRead(
     'cto-quota',
     toldRead('the budget history', () => boxApi().ctoQuotaRead()),
   );
@@ -57,21 +53,10 @@ export function SettingsView({ paused, pausedAt, onBack, onResume, ...open }: Se
       back={{ text: '← Back to CTO', name: 'Back to the CTO overview' }}
       onBack={onBack}
     >
-      {paused && (
-        <Callout tone="danger">
-          <SettingsRow
-            name={['Paused', formatTime(pausedAt)].filter(Boolean).join(' · ')}
-            help="No probes, no jobs, no analysis; digest data keeps accumulating passively."
-          >
-            <Button tone="primary" onClick={() => onResume()}>
-              Resume
-            </Button>
-          </SettingsRow>
-        </Callout>
-      )}
+      {paused && <PausedBanner pausedAt={pausedAt} />}
       {settings ? (
         <>
-          <Behavior settings={settings} save={save} paused={paused} onResume={onResume}>
+          <Behavior settings={settings} save={save} paused={paused}>
             <BackgroundStatusLine
               state={state}
               onRetry={refresh}
@@ -84,7 +69,7 @@ export function SettingsView({ paused, pausedAt, onBack, onResume, ...open }: Se
       ) : (
         <Unread what="the CTO settings" {...load} />
       )}
-      <Calibration table={health.data?.calibration} />
+      <Calibration table={health.data?.calibration ?? null} />
       {settings && load.error && <Unread what="everything" {...load} />}
       <Section title="Health">
         <dl className={styles.health}>
@@ -121,7 +106,7 @@ export function SettingsView({ paused, pausedAt, onBack, onResume, ...open }: Se
   );
 }
 
-function Calibration({ table }: { table: unknown }) {
+function Calibration({ table }: { table: CalibrationTable | null }) {
   const { rows, tauText, collecting } = calibrationTableDisplay(table);
   const note = `Beta mean over each class’s last 30 outcomes${tauText ? ` · current ${tauText}` : ''}.`;
   return (

@@ -16,15 +16,24 @@ const readSettings = toldRead('the CTO settings', async (): Promise<CtoSettings>
 export function useCtoSettings() {
   const read = useAdoptingRead('cto-settings', readSettings);
   const [underWay, setUnderWay] = useState<CtoSettings[]>([]);
+  /** Oldest first. */
+  const sent = useRef<CtoSettings[]>([]);
   const held = useRef(read.data);
   held.current = read.data;
 
   async function save(patch: CtoSettings): Promise<void> {
-    setUnderWay(patches => [...patches, patch]);
+    sent.current.push(patch);
+    setUnderWay([...sent.current]);
     try {
       const waits = (await boxApi().configUpdate({ ...patch }))?.ctoDoctrineRestartPending === true;
-      held.current = { ...held.current, ...patch, ctoDoctrineRestartPending: waits };
-      await read.adopt(held.current);
+      // Answers may overtake each other: what was sent earlier for the same control then no longer counts.
+      const at = sent.current.indexOf(patch);
+      if (at >= 0) {
+        const isSameControl = (other: CtoSettings) => Object.keys(other).some(key => key in patch);
+        sent.current = sent.current.filter((other, index) => index >= at || !isSameControl(other));
+        held.current = { ...held.current, ...patch, ctoDoctrineRestartPending: waits };
+        await read.adopt(held.current);
+      }
       if (waits && ('ctoStyle' in patch || 'ctoHouseRules' in patch)) {
         tell(
           'Saved. It applies when the box is idle — the agent service restarts automatically at the next quiet moment (any turn running then is ended).',
@@ -33,7 +42,8 @@ export function useCtoSettings() {
     } catch (error) {
       tellFailure(failureText(error, "Couldn't update"));
     }
-    setUnderWay(patches => patches.filter(other => other !== patch));
+    sent.current = sent.current.filter(other => other !== patch);
+    setUnderWay([...sent.current]);
   }
 
   const settings: CtoSettings | null = read.data && Object.assign({}, read.data, ...underWay);

@@ -78,12 +78,13 @@ export const Placeholder = ({ width }: { width: number | string }) => (
 );
 
 /** Takes a percentage as it came; what is no number counts as nothing done. */
-export function ProgressBar({ percent }: { percent?: unknown }) {
+export function ProgressBar({ percent, label }: { percent?: unknown; label?: string }) {
   const value = Math.min(100, Math.max(0, Math.round(Number(percent) || 0)));
   return (
     <Bar
       parts={[{ share: value / 100 }]}
       role="progressbar"
+      aria-label={label}
       aria-valuenow={value}
       aria-valuemin={0}
       aria-valuemax={100}

@@ -1,6 +1,5 @@
 /** What the page's one store holds, and what can be done to it. */
 import type { ReactNode } from 'react';
-import type { Loose } from '../../../shared/box-calls.ts';
 import type {
   AgentFile,
   DelegateJob,
@@ -15,7 +14,13 @@ import type {
   UsageStoppedList,
 } from '../../../shared/box-services.ts';
 import type { ModelSelection } from '../../../shared/chat.ts';
-import type { AppConfig, ModelRef, ModelRouting, ThemePreference } from '../../../shared/config.ts';
+import type {
+  AppConfig,
+  ModelRef,
+  ModelRouting,
+  OnCallSettings,
+  ThemePreference,
+} from '../../../shared/config.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import type {
   AttentionKind,
@@ -138,7 +143,7 @@ export interface ConfigMirror {
   groqApiKey: string;
   voiceTranscriptionModel: string;
   openaiApiKey: string;
-  cto: Loose | null;
+  cto: OnCallSettings | null;
   modelRouting: ModelRouting | null;
   shareAnalytics: boolean;
   opencodePort: number;

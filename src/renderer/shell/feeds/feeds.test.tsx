@@ -335,3 +335,13 @@ test('a release that the host has found by itself is offered, and looked at once
   expect(store().updateTargets[0]).toMatchObject({ id: 'desktop', available: true });
   expect(autoUpdateCheck).toHaveBeenCalledTimes(1);
 });
+
+test("the CTO's state is not put back by an answer that a frame has overtaken", async () => {
+  const { emit } = install({
+    ctoStateGet: () => new Promise(answer => setTimeout(answer, 100, { dot: 'active', needsYouCount: 0 })),
+  });
+  const { result } = mount();
+  act(() => emit('onCtoState', { dot: 'paused', needsYouCount: 0 }));
+  await wait(100);
+  expect(result.current.ctoState?.dot).toBe('paused');
+});

@@ -45,9 +45,24 @@ export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
   useModelsFeed();
   usePairLinksFeed();
   useScreenshotsFeed();
+  useSubscriptions(api => {
+    let told = 0;
+    return [
+      readOnConnect(api, () => {
+        // A frame that overtakes the answer is the newer of the two.
+        const before = told;
+        api.ctoStateGet?.().then(
+          state => told === before && setCtoState(state),
+          () => {},
+        );
+      }),
+      api.onCtoState?.(state => {
+        told += 1;
+        setCtoState(state);
+      }),
+    ];
+  });
   useSubscriptions(api => [
-    readOnConnect(api, () => void api.ctoStateGet?.().then(setCtoState, () => {})),
-    api.onCtoState?.(setCtoState),
     api.onAppControl?.(payload =>
       dispatchAppControl(payload, {
         switchModel: target => switchModel(target),

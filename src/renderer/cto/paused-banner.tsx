@@ -1,0 +1,29 @@
+import { boxApi } from '../foundation/api.ts';
+import { numOrNull } from '../rules/values.ts';
+import { formatTime } from './details/wording.ts';
+import { attempt } from './overview/attempt.ts';
+import { ActionButton } from './overview/pieces.tsx';
+import styles from './panel.module.css';
+
+const resumeCto = () => attempt('resume the CTO', () => boxApi().ctoResume(), { unknown: 'resume failed' });
+
+export const ResumeButton = () => (
+  <ActionButton tone="primary" act={resumeCto}>
+    Resume
+  </ActionButton>
+);
+
+export function PausedBanner({ pausedAt }: { pausedAt: unknown }) {
+  const since = formatTime(numOrNull(pausedAt));
+  return (
+    <div className={styles.banner} data-tone="danger">
+      <div>
+        <p>
+          <b>Paused</b> {since && `· ${since}`}
+        </p>
+        <p>No probes, no jobs, no analysis; digest data keeps accumulating passively.</p>
+      </div>
+      <ResumeButton />
+    </div>
+  );
+}
