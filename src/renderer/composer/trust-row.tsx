@@ -32,7 +32,9 @@ export const TrustRow = ({ planOn, chatAutoAllow, setChatAutoAllow, trailing, st
         onClick={() => setChatAutoAllow(!chatAutoAllow)}
       >
         <Shield size={14} />
-        {chatAutoAllow ? 'Bypassing permissions' : 'Permissions on — click to bypass'}
+        <span className={styles.words}>
+          {chatAutoAllow ? 'Bypassing permissions' : 'Permissions on — click to bypass'}
+        </span>
       </button>
     )}
     {status && <span className={styles.status}>{status}</span>}

@@ -126,7 +126,7 @@ export function SessionHeader(props: SessionHeaderProps) {
 
   return (
     <>
-      <header ref={bar} className={classes(styles.bar, !panelBeside && styles.toWindowEdge)}>
+      <header ref={bar} className={classes(styles.bar, panelBeside && styles.besidePanel)}>
         {!explorerFills && <SidebarRevealButton />}
         {routineChrome ? (
           <span className={styles.routine}>

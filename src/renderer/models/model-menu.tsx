@@ -1,11 +1,11 @@
 /** The searchable list of models that opens wherever one is picked. */
-import { Search, SlidersHorizontal } from 'lucide-react';
+import { SlidersHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { LINK_BTN } from '../foundation/kit/buttons.tsx';
-import { Kbd, Tag } from '../foundation/kit/labels.tsx';
-import { Dropdown, MenuHeading, MenuItem, MenuOption } from '../foundation/kit/menu.tsx';
+import { Tag } from '../foundation/kit/labels.tsx';
+import { Dropdown, MenuHeading, MenuItem, MenuOption, MenuSearch } from '../foundation/kit/menu.tsx';
 import { raisePageEvent } from '../foundation/page-events.ts';
 import { moveMenuHighlight } from '../rules/keyboard.ts';
 import { type ModelGroups, modelKey, selectionKey } from '../rules/models.ts';
@@ -159,24 +159,18 @@ export function ModelMenu({
       ariaLabel="Models"
       hook="brelo-model-dropdown"
       search={
-        <>
-          <Search size={14} />
-          <input
-            ref={search}
-            value={query}
-            placeholder="Search models"
-            aria-label="Search models"
-            aria-activedescendant={highlighted ?? undefined}
-            autoComplete="off"
-            spellCheck={false}
-            onChange={event => {
-              setQuery(event.target.value);
-              setHighlighted(null);
-            }}
-            onKeyDown={onKeyDown}
-          />
-          <Kbd>esc</Kbd>
-        </>
+        <MenuSearch
+          ref={search}
+          value={query}
+          placeholder="Search models"
+          aria-label="Search models"
+          aria-activedescendant={highlighted ?? undefined}
+          onChange={event => {
+            setQuery(event.target.value);
+            setHighlighted(null);
+          }}
+          onKeyDown={onKeyDown}
+        />
       }
       header={headRows.map(draw)}
       footer={

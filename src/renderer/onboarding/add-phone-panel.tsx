@@ -57,10 +57,10 @@ export function AddPhonePanel() {
           <PairingQR boxId={minted.boxId} code={minted.code} />
           <div className={styles.facts}>
             <p>
-              Code: <code className={styles.code}>{minted.code}</code>
+              <span className={styles.label}>Code:</span> <code className={styles.code}>{minted.code}</code>
             </p>
             <p>
-              Server ID: <code>{minted.boxId}</code>
+              <span className={styles.label}>Server ID:</span> <code>{minted.boxId}</code>
             </p>
             {!Number.isNaN(minted.expiry) && (
               <PairingCountdown seconds={Math.floor((minted.expiry - nowMs()) / 1000)} />

@@ -163,6 +163,7 @@ export function Shell() {
           onOpenResumeModal={openResumeModal}
           onOpenCto={overlays.openCto}
           ctoState={ctoState}
+          ctoOpen={ctoOpen}
           onOpenRoutines={() => setRoutinesView({ page: 'list' })}
           routinesBadge={{
             needsYou: routines.data?.needsYou ?? 0,

@@ -56,7 +56,6 @@ export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRo
       <span className={styles.spring} />
       {voiceUi && <CallButton />}
       {active?.window.opencodeSessionId && !isDraft && <ModeToggle mode={mode} setMode={setMode} />}
-      <span className={styles.captionSpace} />
     </header>
   );
 }

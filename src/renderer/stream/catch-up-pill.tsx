@@ -1,5 +1,6 @@
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
+import { Spin } from '../foundation/kit/progress.tsx';
 import type { PillState } from './catch-up.ts';
 import styles from './catch-up-pill.module.css';
 
@@ -21,7 +22,7 @@ export function CatchUpPill({ state, onCancel, onRetry }: CatchUpPillProps) {
   const { label, tone, action } = describeCatchUpPill({ state });
   return (
     <div role="status" className={classes(styles.pill, tone === 'error' && styles.error)}>
-      {tone !== 'error' && <span className={styles.ring} aria-hidden="true" />}
+      {tone !== 'error' && <Spin size={12} />}
       {label}
       {action && (
         <Button tone="ghost" size="sm" onClick={action === 'cancel' ? onCancel : onRetry}>

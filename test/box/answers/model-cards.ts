@@ -99,7 +99,7 @@ export function modelCards(core: BoxCore): Family {
       providerID,
       modelID: id,
       name,
-      priceLabel: `$${cost?.input} / $${cost?.output} per M`,
+      priceLabel: cost ? `$${cost.input} / $${cost.output} per M` : '',
       recommended: at === 1,
       qualityKnown: true,
     }));

@@ -1,10 +1,15 @@
 /** What covers a window or floats in it. The sheet shows each in a small window of its own. */
-import { ArrowLeftRight, Link, Search } from 'lucide-react';
+import { ArrowLeftRight, Link } from 'lucide-react';
 import { type ComponentType, useRef, useState } from 'react';
 import { Button } from '../../../src/renderer/foundation/kit/buttons.tsx';
 import { ConfirmModal } from '../../../src/renderer/foundation/kit/dialogs.tsx';
-import { Kbd } from '../../../src/renderer/foundation/kit/labels.tsx';
-import { Dropdown, MenuHeading, MenuItem, MenuOption } from '../../../src/renderer/foundation/kit/menu.tsx';
+import {
+  Dropdown,
+  MenuHeading,
+  MenuItem,
+  MenuOption,
+  MenuSearch,
+} from '../../../src/renderer/foundation/kit/menu.tsx';
 import { PaletteRow, PaletteShell } from '../../../src/renderer/foundation/kit/palette-shell.tsx';
 import { Popover } from '../../../src/renderer/foundation/kit/popover.tsx';
 import { Bar } from '../../../src/renderer/foundation/kit/progress.tsx';
@@ -40,13 +45,7 @@ function Menus() {
         align="start"
         width="narrow"
         role="listbox"
-        search={
-          <>
-            <Search size={14} />
-            <input placeholder="Search models" aria-label="Search models" />
-            <Kbd>esc</Kbd>
-          </>
-        }
+        search={<MenuSearch placeholder="Search models" aria-label="Search models" />}
       >
         <MenuOption selected label="Default" sub="Let the model decide" />
         <MenuOption active label="Low" sub="Fastest, least reasoning" />

@@ -1,6 +1,7 @@
 /** Draws the cards above the composer. It knows nothing of what they mean. */
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
+import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { MeasureColumn } from '../../foundation/kit/layout.tsx';
 import { MOTION_BASE } from '../../foundation/kit/motion.ts';
@@ -30,7 +31,9 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   if (cards.length === 0) return null;
   return (
     <>
-      <MeasureColumn>{management.map(card => drawn(card))}</MeasureColumn>
+      <div className={classes(styles.scroller, styles.management)}>
+        <MeasureColumn>{management.map(card => drawn(card))}</MeasureColumn>
+      </div>
       <div ref={scroller} className={styles.scroller}>
         <MeasureColumn>
           {first && (

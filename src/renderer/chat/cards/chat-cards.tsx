@@ -111,7 +111,7 @@ export const ChatCards = memo(function ChatCards({
   tell('pending', pending);
 
   return (
-    <CardArea inputRef={composer.inputRef}>
+    <CardArea inputRef={composer.inputRef} className={styles.area}>
       <CardStack cards={cards} sessionId={sessionId} />
     </CardArea>
   );

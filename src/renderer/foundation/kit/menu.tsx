@@ -1,13 +1,21 @@
-import { Check } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { Check, Search } from 'lucide-react';
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useRef,
+} from 'react';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import { classes } from './classes.ts';
+import { Kbd } from './labels.tsx';
 import styles from './menu.module.css';
 import { Popover, type PopoverProps } from './popover.tsx';
 
 interface DropdownProps extends Omit<PopoverProps, 'surfaceClassName' | 'surfaceStyle'> {
   width?: 'menu' | 'wide' | 'narrow';
-  /** An icon and an input, say; it stays in place above the rows, as the header does. */
+  /** A `MenuSearch`; it stays in place above the rows, as the header does. */
   search?: ReactNode;
   header?: ReactNode;
   footer?: ReactNode;
@@ -39,6 +47,14 @@ export function Dropdown({
     </Popover>
   );
 }
+
+export const MenuSearch = (input: ComponentProps<'input'>) => (
+  <>
+    <Search size={14} />
+    <input autoComplete="off" spellCheck={false} {...input} />
+    <Kbd>esc</Kbd>
+  </>
+);
 
 const ROWS = '[role="menuitem"], [role="option"]';
 

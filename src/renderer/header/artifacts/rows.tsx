@@ -13,6 +13,7 @@ import {
   type LucideIcon,
   Paperclip,
 } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { ArtifactItem } from '../../../shared/box-services.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { withoutScheme } from '../../foundation/kit/device-code-steps.tsx';
@@ -132,69 +133,76 @@ const ImageTile = ({ artifact, on }: RowProps) => (
   </li>
 );
 
-function FileRow({ artifact, now, on }: RowProps) {
-  const { label, mime, size, origin } = artifact;
+interface NamedRowProps extends Omit<RowProps, 'now'> {
+  glyph: { icon: LucideIcon; tone?: string; label: string };
+  pill: ReactNode;
+  facts: string;
+  /** Its actions. */
+  children: ReactNode;
+}
+
+function NamedRow({ artifact, on, glyph, pill, facts, children }: NamedRowProps) {
   const open = () => on.open(artifact);
-  const facts = [isFiniteNum(size) && formatBytes(size), origin === 'user' && 'you sent this'];
   return (
     <li className={styles.row}>
       <button
         type="button"
         tabIndex={-1}
         className={styles.glyph}
-        data-tone={fileGlyphTone(mime)}
-        aria-label="Open file"
+        data-tone={glyph.tone}
+        aria-label={glyph.label}
         onClick={open}
       >
-        <File size={16} />
+        <glyph.icon size={16} />
       </button>
-      <button type="button" className={styles.text} title={label} onClick={open}>
+      <button type="button" className={styles.text} title={artifact.label} onClick={open}>
         <span className={styles.line}>
-          <code>{label}</code>
-          <ExpiryPill artifact={artifact} now={now} />
+          <code>{artifact.label}</code>
+          {pill}
         </span>
         <span className={styles.facts}>
-          <DirectionGlyph origin={origin} />
-          {facts.filter(Boolean).join(' · ')}
+          <DirectionGlyph origin={artifact.origin} />
+          {facts}
         </span>
       </button>
-      <RowActions artifact={artifact} on={on} />
+      {children}
     </li>
   );
 }
 
-function PlanRow({ artifact, on }: RowProps) {
-  const { label, plan, origin } = artifact;
-  const open = () => on.open(artifact);
+function FileRow({ artifact, now, on }: RowProps) {
+  const { mime, size, origin } = artifact;
+  const facts = [isFiniteNum(size) && formatBytes(size), origin === 'user' && 'you sent this'];
   return (
-    <li className={styles.row}>
-      <button
-        type="button"
-        tabIndex={-1}
-        className={styles.glyph}
-        data-tone="accent"
-        aria-label="Open published page"
-        onClick={open}
-      >
-        <ClipboardList size={16} />
-      </button>
-      <button type="button" className={styles.text} title={label} onClick={open}>
-        <span className={styles.line}>
-          <code>{label}</code>
-          <PlanStatusPill status={textIn(plan?.status) || 'draft'} />
-        </span>
-        <span className={styles.facts}>
-          <DirectionGlyph origin={origin} />
-          {plan?.steps ? countOf(plan.steps, 'step') : 'plan'}
-        </span>
-      </button>
+    <NamedRow
+      artifact={artifact}
+      on={on}
+      glyph={{ icon: File, tone: fileGlyphTone(mime), label: 'Open file' }}
+      pill={<ExpiryPill artifact={artifact} now={now} />}
+      facts={facts.filter(Boolean).join(' · ')}
+    >
+      <RowActions artifact={artifact} on={on} />
+    </NamedRow>
+  );
+}
+
+function PlanRow({ artifact, on }: RowProps) {
+  const { plan } = artifact;
+  return (
+    <NamedRow
+      artifact={artifact}
+      on={on}
+      glyph={{ icon: ClipboardList, tone: 'accent', label: 'Open published page' }}
+      pill={<PlanStatusPill status={textIn(plan?.status) || 'draft'} />}
+      facts={plan?.steps ? countOf(plan.steps, 'step') : 'plan'}
+    >
       <div className={styles.actions}>
-        <ActionButton icon={ArrowUpRight} label="Open published page" onClick={open} />
+        <ActionButton icon={ArrowUpRight} label="Open published page" onClick={() => on.open(artifact)} />
         {plan?.fileAvailable && (
           <ActionButton icon={File} label="Open plan file" onClick={() => on.openFile(artifact)} />
         )}
       </div>
-    </li>
+    </NamedRow>
   );
 }
 

@@ -53,7 +53,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
   return (
     <Modal open={open} label={`Edit ${row.name}`} onDismiss={saving ? undefined : onCancel}>
       <form className={styles.stack} onSubmit={save}>
-        <div className={styles.between}>
+        <div className={styles.dialogHead}>
           <div>
             <h2 className={styles.title}>Edit model</h2>
             <p className={styles.help}>

@@ -1,5 +1,5 @@
 /** The model that does the box's own writing: handoffs, titles, remembered instructions. */
-import { ChevronDown, Search } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import type { ModelRef } from '../../../shared/config.ts';
 import type { SummaryCandidate, SummaryModelStatus } from '../../../shared/models.ts';
@@ -7,7 +7,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Tag } from '../../foundation/kit/labels.tsx';
-import { Dropdown, MenuOption } from '../../foundation/kit/menu.tsx';
+import { Dropdown, MenuOption, MenuSearch } from '../../foundation/kit/menu.tsx';
 import { ErrorLine, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
@@ -167,22 +167,18 @@ function Menu({ status, anchorRef, onChoose, onClose }: MenuProps) {
       ariaLabel="Summary models"
       hook="brelo-summary-model-dropdown"
       search={
-        <>
-          <Search size={14} />
-          <input
-            ref={field}
-            value={query}
-            placeholder="Search models"
-            aria-label="Search summary models"
-            aria-activedescendant={highlighted === undefined ? undefined : optionId(highlighted)}
-            spellCheck={false}
-            onKeyDown={onKeyDown}
-            onChange={event => {
-              setQuery(event.target.value);
-              setHighlight(-1);
-            }}
-          />
-        </>
+        <MenuSearch
+          ref={field}
+          value={query}
+          placeholder="Search models"
+          aria-label="Search summary models"
+          aria-activedescendant={highlighted === undefined ? undefined : optionId(highlighted)}
+          onKeyDown={onKeyDown}
+          onChange={event => {
+            setQuery(event.target.value);
+            setHighlight(-1);
+          }}
+        />
       }
       header={
         <MenuOption

@@ -1,4 +1,5 @@
 /** Which repositories to clone, and where to. */
+
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, memo, useDeferredValue, useMemo, useRef, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
@@ -10,6 +11,7 @@ import { ListRow } from '../../foundation/kit/layout.tsx';
 import { Callout } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { ScrollFrame } from '../../foundation/kit/scroll-frame.tsx';
+import { Select } from '../../foundation/kit/select.tsx';
 import { countOf, formatAge } from '../../rules/format.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 import { type Cloning, filterRepos, ownersOf } from './cloning.ts';
@@ -38,19 +40,17 @@ export function RepoPicker({ cloning, onBack }: { cloning: Cloning; onBack: () =
   const count = cloning.selected.length;
 
   const ownerFilter = (
-    <select
-      className={styles.owners}
-      aria-label="Filter by owner"
-      value={owner}
-      onChange={event => set({ owner: event.target.value })}
-    >
-      <option value="">All owners</option>
-      {owners.map(name => (
-        <option key={name} value={name}>
-          @{name}
-        </option>
-      ))}
-    </select>
+    <div className={styles.owners}>
+      <Select
+        label="Filter by owner"
+        options={[
+          { value: '', label: 'All owners' },
+          ...owners.map(name => ({ value: name, label: `@${name}` })),
+        ]}
+        value={owner}
+        onChange={name => set({ owner: name })}
+      />
+    </div>
   );
   return (
     <ScrollFrame

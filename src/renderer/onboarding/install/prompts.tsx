@@ -14,7 +14,11 @@ interface TrustPromptProps {
 export function TrustPrompt({ fingerprint, onAnswer }: TrustPromptProps) {
   // The question takes the focus and not its button: a second Enter must not trust a key.
   const heading = useRef<HTMLHeadingElement>(null);
-  useEffect(() => heading.current?.focus(), []);
+  useEffect(() => {
+    heading.current?.focus();
+    // In a low window the fingerprint and the answers lie below the heading.
+    heading.current?.parentElement?.scrollIntoView?.({ block: 'nearest' });
+  }, []);
   return (
     <div className={styles.prompt}>
       <h3 ref={heading} tabIndex={-1}>

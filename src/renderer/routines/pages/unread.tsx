@@ -78,7 +78,7 @@ const FindingRow = memo(function FindingRow({ run, icon, onOpen, reload }: Findi
           {summary && <span title={summary}>{summary}</span>}
           <small className={styles.source}>
             <Icon size={12} />
-            {dotted(run.routineName, run.projectName)}
+            <span className={styles.origin}>{dotted(run.routineName, run.projectName)}</span>
             {failure && <Pill tone="danger">{failure}</Pill>}
           </small>
         </span>

@@ -73,14 +73,14 @@ export function About({ versions, onShowWhatsNew, ...rows }: AboutProps) {
           )}
           <WhatsNewButton onShow={onShowWhatsNew} />
         </Line>
-        <UpdateRows {...rows} installReady={prompt !== null} />
+        <UpdateRows {...rows} versions={versions} installReady={prompt !== null} />
       </Zone>
       <ReclaimRow />
     </>
   );
 }
 
-function UpdateRows(props: Omit<UpdateProps, 'onShowWhatsNew'> & { installReady: boolean }) {
+function UpdateRows(props: Omit<AboutProps, 'onShowWhatsNew'> & { installReady: boolean }) {
   const { busy, desktopRestarting, installReady } = props;
   const targets = useStore(state => state.updateTargets);
   const updatingTargetId = useStore(state => state.updatingTargetId);
@@ -93,13 +93,17 @@ function UpdateRows(props: Omit<UpdateProps, 'onShowWhatsNew'> & { installReady:
     else props.onUpdateServer();
   }
 
+  // The first check runs as the line opens, which may be before the app's own version has been read.
+  const withVersion = (target: UpdateTarget): UpdateTarget =>
+    target.id === 'desktop' ? { ...target, current: target.current ?? props.versions.clientVersion } : target;
+
   if (targets.length === 0) return null;
   return (
     <div className={styles.updates}>
       {targets.map(target => (
         <UpdateTargetRow
           key={target.id}
-          target={target}
+          target={withVersion(target)}
           desktopBusy={desktopUpdateBusy({ updatingTargetId, desktopDownloadPercent, desktopRestarting })}
           installReady={installReady}
           onUpdate={handleRowUpdate}

@@ -21,7 +21,13 @@ const Count = ({ tone, count, label }: CountProps) => (
   </span>
 );
 
-export function CtoEntry({ state, onOpen }: { state: CtoState | null; onOpen: () => void }) {
+interface CtoEntryProps {
+  state: CtoState | null;
+  isOpen: boolean;
+  onOpen: () => void;
+}
+
+export function CtoEntry({ state, isOpen, onOpen }: CtoEntryProps) {
   const needsYou = badgeLabel(state);
   return (
     <RailButton
@@ -29,6 +35,7 @@ export function CtoEntry({ state, onOpen }: { state: CtoState | null; onOpen: ()
       label="CTO"
       title="Adaptive CTO — what needs you, what's going on"
       ariaLabel="Open the CTO overview"
+      className={classes(isOpen && ROW_SELECTED)}
       onClick={onOpen}
     >
       {needsYou !== null && <Count tone="danger" count={needsYou} label={`${needsYou} need you`} />}

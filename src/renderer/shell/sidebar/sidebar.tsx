@@ -40,6 +40,7 @@ export interface SidebarProps {
   onOpenResumeModal: () => void;
   onOpenCto: () => void;
   ctoState: CtoState | null;
+  ctoOpen?: boolean;
   onOpenRoutines: () => void;
   routinesBadge: { needsYou: number; unread: number };
   routinesOpen: boolean;
@@ -56,6 +57,7 @@ export function Sidebar({
   onOpenResumeModal,
   onOpenCto,
   ctoState,
+  ctoOpen = false,
   onOpenRoutines,
   routinesBadge,
   routinesOpen,
@@ -122,7 +124,7 @@ export function Sidebar({
             onNewProject={onNewProject}
             onNewSessionInProject={onNewSessionInProject}
           >
-            <CtoEntry state={ctoState} onOpen={onOpenCto} />
+            <CtoEntry state={ctoState} isOpen={ctoOpen} onOpen={onOpenCto} />
             <RoutinesEntry {...routinesBadge} isOpen={routinesOpen} onOpen={onOpenRoutines} />
           </RailTree>
         </ErrorBoundary>

@@ -1,0 +1,60 @@
+/** What must stay in sight, and in one piece, in the smallest window. */
+import type { Locator } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { workday } from '../box/fixtures.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+  await client.page.setViewportSize({ width: 800, height: 500 });
+});
+
+afterAll(() => client?.stop());
+
+const button = (name: string | RegExp) => client.page.getByRole('button', { name }).filter({ visible: true });
+const open = (name: string) => client.page.getByRole('treeitem', { name }).first().click();
+
+/** How much of it shows, without any scrolling. */
+const shareInSight = (thing: Locator) =>
+  thing.evaluate(
+    element =>
+      new Promise<number>(resolve => {
+        new IntersectionObserver(([seen], observer) => {
+          observer.disconnect();
+          resolve(seen!.intersectionRatio);
+        }).observe(element);
+      }),
+  );
+const expectInSight = (thing: Locator) => expect.poll(() => shareInSight(thing)).toBeGreaterThan(0.99);
+
+test("a request's buttons show, and no card pushes the composer out", async () => {
+  await open('Deploy billing service');
+  await expectInSight(button('Reject'));
+
+  await button(/^secrets$/).click();
+  await client.page.getByText('SMTP_PASSWORD').waitFor();
+  await button('+ Add secret').click();
+  await expectInSight(button(/^Handoff/));
+});
+
+test('beside the artifacts the composer is whole, and a wide table breaks no figure', async () => {
+  const { box, page } = client;
+  await open('Price table');
+  await page.getByText('All prices match').waitFor();
+  await button('Show artifacts').click();
+  box.script([
+    { say: '| File | Why | Rows |\n|-|-|-|\n| services/billing/routes.ts | It moves | 41000 |\n' },
+  ]);
+  await promptField(page).fill('Count them');
+  await promptField(page).press('Enter');
+
+  const linesOf = (cell: Element) => {
+    const text = new Range();
+    text.selectNodeContents(cell);
+    return text.getClientRects().length;
+  };
+  await expect.poll(() => page.getByRole('cell', { name: '41000' }).evaluate(linesOf)).toBe(1);
+  await expectInSight(button(/suggest$/));
+});
