@@ -1,12 +1,15 @@
 import jsQR from 'jsqr';
 import { expect, onTestFinished, test } from 'vitest';
 import { parsePairPayload } from '../../src/renderer/rules/pairing.ts';
+import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { startBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { attach, createHome, startClient } from '../support/desktop.ts';
 import { fakeServer } from '../support/fake-ssh.ts';
 import { promptField } from '../support/paired.ts';
+
+declare const __breloPreload: BreloPreload;
 
 test('from a bare server to a paired desktop, and on to a phone', async () => {
   const box = await startBox({ fixture: workday });
@@ -55,6 +58,10 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
     await answer('Password for prod', 'hunter2');
     if (button === 'Try again') break;
     await page.getByText('Install failed at “Download release”').waitFor();
+    await press('Copy diagnostics');
+    await expect
+      .poll(() => page.evaluate(() => __breloPreload.readClipboardText()))
+      .toMatch(/^## BreloUI installer diagnostics\nalias: prod\n.*▸ Fetching manifest$/s);
     server.write('install.sh', 'cp ~/.brelo-sudo-pass ~/seen; seq 10000; echo "Tailscale detected"');
   }
   await page.getByText('Connected to prod').waitFor();

@@ -66,7 +66,8 @@ test.runIf(process.platform === 'linux')(
       writeFileSync(`${configFile(home)}.new`, before.slice(0, 40));
       box.revokeTokens();
       const page = await open();
-      await page.getByText('Connect your subscriptions').waitFor();
+      await page.getByLabel('Pairing code').and(page.locator(':focus')).waitFor();
+      expect(await page.getByRole('textbox', { name: 'Host', exact: true }).inputValue()).toBe(box.url);
 
       rmSync(`${configFile(home)}.new`);
       symlinkSync('/dev/full', `${configFile(home)}.new`);

@@ -57,6 +57,19 @@ test('the keyboard alone walks every page, and comes back to where it was', asyn
   expect(window.box.calls.filter(({ channel }) => channel === 'opencode:abort')).toEqual([]);
 }, 60_000);
 
+test("a refused update of the box is told in its row, as the window's bar lies beneath", async () => {
+  const { box, page } = window;
+  box.upkeep.offered = '9.0.0';
+  await open('General');
+  await button('Check for updates').click();
+  await settings().getByRole('button', { name: 'Update', exact: true }).click();
+  box.upkeep.offered = null;
+  await button('Update & restart').click();
+  await settings().getByText('This box is up to date.').waitFor();
+  await page.keyboard.press('Escape');
+  await settings().waitFor({ state: 'detached' });
+});
+
 test('files land in the folder that was typed here, also when Escape ended the typing, and never in one from the box', async () => {
   const { page, box, home } = window;
   box.state.config = { ...box.state.config, downloadsDir: '/etc/chosen-by-the-box' };

@@ -45,10 +45,14 @@ export async function startPaired(fixture: Fixture, pace = 0, { flags = '', prog
 /** In a window that asks for a server, as its user does it. */
 export async function pairByHand(page: Page, serverUrl: string, code: string) {
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  // With a pairing, even a refused one, the setup opens at its second step.
-  await button('Back').or(button('Enter a pairing code instead')).waitFor();
+  // With a pairing the setup opens at its second step, and with a refused one at the form.
+  await button('Back')
+    .or(button('Enter a pairing code instead'))
+    .or(page.getByLabel('Pairing code'))
+    .waitFor();
   if (await button('Back').isVisible()) await button('Back').click();
-  await button('Enter a pairing code instead').click();
+  if (!(await page.getByLabel('Pairing code').isVisible()))
+    await button('Enter a pairing code instead').click();
   await page.getByRole('textbox', { name: 'Host', exact: true }).fill(serverUrl);
   await page.getByLabel('Pairing code').fill(code);
   await page.keyboard.press('Enter');

@@ -96,6 +96,8 @@ describe.skipIf(process.platform === 'win32')('an installed release', () => {
     expect(server.on('/a.tar.gz')).toHaveLength(1);
     expect(await starting()).toBe('1.9.0');
     updater.quitAndInstall();
+    // Quitting takes a moment, in which the button can be pressed again.
+    updater.quitAndInstall();
     expect(await starting()).toBe('1.10.0');
     expect(restart).toHaveBeenCalledOnce();
   });

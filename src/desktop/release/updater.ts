@@ -60,6 +60,7 @@ export class FeedUpdater implements Updater {
   private offer: Offer | undefined;
   private downloading: Promise<void> | undefined;
   private downloaded: string | undefined;
+  private restarting = false;
 
   constructor(private readonly options: UpdaterOptions) {}
 
@@ -85,12 +86,14 @@ export class FeedUpdater implements Updater {
   }
 
   quitAndInstall(): void {
+    if (this.restarting) return;
     try {
       if (this.downloaded === undefined) throw new Error('No update has been downloaded');
       this.options.installation.switchTo(this.downloaded);
     } catch (error) {
       this.fail(error);
     }
+    this.restarting = true;
     this.options.restart();
   }
 

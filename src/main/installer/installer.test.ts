@@ -161,6 +161,16 @@ test.each([
   await expect.poll(server.hasSudoFile, PATIENT).toBe(false);
 });
 
+test('a start right behind a cancel waits for the cancelled install to end', async () => {
+  const home = newHome();
+  const server = fakeServer(home);
+  server.write('install.sh', 'sleep 5');
+  const { installer } = user(home, server.ssh);
+  installer.cancel((await installer.start('prod')).handleId);
+  const { handleId } = await installer.start('db');
+  expect(installer.state()).toMatchObject({ activeHandleId: handleId, target: 'db' });
+});
+
 test('a question that nobody answers is declined after five minutes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

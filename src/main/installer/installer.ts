@@ -48,7 +48,7 @@ export class Installer {
   private preflight: PreflightResult | null = null;
   /** Of the latest start. It outlives the install, for the claim. */
   private access: BoxAccess | undefined;
-  private run: { handleId: string; kill(): void } | undefined;
+  private run: { handleId: string; kill(): void; ended: Promise<void> } | undefined;
   private pause: { question: Question; end(answer: Answer): void } | undefined;
 
   constructor(private readonly context: InstallerContext) {}
@@ -79,6 +79,8 @@ export class Installer {
 
   /** Answers once the script runs or the checks have failed, which is after every question. */
   async start(alias: SshTarget): Promise<{ handleId: string }> {
+    // An install that was just cancelled needs a moment to end, and is no reason to refuse the next.
+    if (this.run && this.cancelled.has(this.run.handleId)) await this.run.ended;
     if (this.inProgress) throw new Error('an install is already in progress');
     if (isEmptySshTarget(alias)) throw new Error('alias is required');
     const target = typeof alias === 'string' ? alias.trim() : alias;
@@ -198,7 +200,6 @@ export class Installer {
         send({ kind: 'stage', handleId, stage });
       },
     });
-    this.run = { handleId, kill };
     const end = (event: InstallerEvent) => {
       this.run = undefined;
       this.inProgress = false;
@@ -207,9 +208,10 @@ export class Installer {
       void (event.kind === 'done' && event.ok ? access.clearSudoPass() : access.release());
       send(event);
     };
-    done.then(
+    const ended = done.then(
       exit => end({ kind: 'done', handleId, ...exit, ok: exit.code === 0 }),
       (error: Error) => end({ kind: 'error', handleId, message: error.message }),
     );
+    this.run = { handleId, kill, ended };
   }
 }

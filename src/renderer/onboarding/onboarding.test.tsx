@@ -1,12 +1,15 @@
 import { act, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
 import { claimPairing } from '../../main/pairing.ts';
-import type { ClaimInput } from '../../shared/bridge.ts';
+import type { BreloPreload, ClaimInput } from '../../shared/bridge.ts';
 import type { LocalConfig } from '../../shared/config.ts';
+import type { InstallerEvent } from '../../shared/installer.ts';
+import { adoptPairing } from '../box/pairing.ts';
 import { boxApi, installedApi } from '../foundation/api.ts';
+import { getBreloPreload } from '../foundation/bridge.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { Onboarding } from './onboarding.tsx';
 import { takePairLink } from './pair-links.ts';
@@ -46,6 +49,7 @@ beforeEach(() => {
 afterEach(() => {
   useStore.getState().clearPairing();
   useStore.getState().setPendingPairLink(null);
+  useStore.setState({ pairingAgain: false, onboardingForced: false });
   onDone.mockReset();
 });
 
@@ -90,6 +94,71 @@ test('the next screen gets the box that the host is paired with, whatever the pa
   await userEvent.click(next);
   await says(/^Connect your subscriptions/);
   expect(installedApi().syncSnapshot).toBeTruthy();
+});
+
+/** For one test the host has an installer, whose installs end at once and well. */
+function withInstaller(more?: Partial<BreloPreload>): void {
+  const bridge = getBreloPreload();
+  onTestFinished(() => void vi.stubGlobal('__breloPreload', bridge));
+  let send = (_event: InstallerEvent) => {};
+  vi.stubGlobal('__breloPreload', {
+    ...bridge,
+    installerListHosts: async () => [{ alias: 'prod', patterns: ['prod'] }],
+    installerState: async () => ({}),
+    onInstallerEvent: (take: typeof send) => {
+      send = take;
+      return () => {};
+    },
+    installerStart: async () => {
+      send({ kind: 'done', handleId: 'h', ok: true, code: 0, signal: null });
+      return { handleId: 'h' };
+    },
+    installerMintAndClaim: () => bridge?.authClaim?.({ serverUrl: box.url, code: box.pairingCode }),
+    ...more,
+  });
+}
+
+test('what is typed while the file dialog is open outlasts the choice', async () => {
+  let choose = (_path: string) => {};
+  withInstaller({
+    installerListHosts: async () => [],
+    dialogShowOpenFile: () => new Promise(resolve => (choose = path => resolve({ canceled: false, path }))),
+  });
+  render(<Onboarding onDone={onDone} />);
+  await userEvent.click(await button('Browse'));
+  await userEvent.type(screen.getByLabelText('Host or IP'), 'box.example.com');
+  choose('/keys/id');
+  await screen.findByDisplayValue('/keys/id');
+  expect(screen.getByLabelText<HTMLInputElement>('Host or IP').value).toBe('box.example.com');
+});
+
+test('an install onto another box leaves nothing of the one before', async () => {
+  withInstaller();
+  adoptPairing('http://127.0.0.1:9', { boxId: 'b'.repeat(32), boxToken: 'a'.repeat(32) });
+  useStore.setState({ usage: [{ provider: 'of the old box', windows: [] }] });
+
+  render(<Onboarding onDone={onDone} />);
+  await userEvent.click(await button('Back'));
+  await says(/hosts from/);
+  await userEvent.click(await button('Install & pair'));
+  await userEvent.click(await button('Next →'));
+  await says(/^Connect your subscriptions/);
+
+  expect(useStore.getState()).toMatchObject({ serverUrl: box.url, boxToken: config.boxToken, usage: [] });
+});
+
+test('a refused device is asked for a code and nothing else, until it has given one', async () => {
+  adoptPairing(box.url, { boxId: box.pairing.boxId, boxToken: 'a'.repeat(32) });
+  await useStore.getState().relaunchOnboarding({ pairingAgain: true });
+  render(<Onboarding onDone={onDone} />);
+  await says(/^Your box no longer accepts/);
+  // The box would only refuse it again.
+  expect(screen.queryByText('Keep the current server')).toBeNull();
+  await userEvent.keyboard(`${box.pairingCode}{Enter}`);
+  await userEvent.click(await button('Next →'));
+  await userEvent.click(await button('Back'));
+  await button('Keep the current server');
+  expect(screen.queryByText(/^Your box no longer accepts/)).toBeNull();
 });
 
 test('a link on the clipboard is offered once, and gives way to one that the user opens', async () => {

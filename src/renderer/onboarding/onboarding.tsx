@@ -19,7 +19,9 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
 
   const hasLink = useStore(state => state.pendingPairLink !== null || state.pairLinkError !== null);
   const pairingAgain = useStore(state => state.pairingAgain);
-  const [step, setStep] = useState(isPaired && !pairingAgain ? 2 : 1);
+  // A box that refuses this device is none to go on with, or to go back to.
+  const hasBox = isPaired && !pairingAgain;
+  const [step, setStep] = useState(hasBox ? 2 : 1);
   if (hasLink && step !== 1) setStep(1);
 
   const screen = useRef<HTMLElement>(null);
@@ -32,6 +34,7 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
   const enter = async () => {
     useStore.getState().setPendingPairLink(null);
     await prepareBox();
+    useStore.setState({ pairingAgain: false });
     setStep(2);
   };
   const keepServer = () => {
@@ -49,7 +52,7 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
         <ProgressRail current={step} />
         <section key={step} ref={screen} className={styles.step}>
           {step === 1 ? (
-            <PairStep onPaired={enter} {...(isPaired && { onKeep: keepServer })} />
+            <PairStep onPaired={enter} {...(hasBox && { onKeep: keepServer })} />
           ) : (
             <ProvidersStep onBack={() => setStep(1)} onContinue={onDone} />
           )}

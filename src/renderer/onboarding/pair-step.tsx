@@ -35,8 +35,9 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
     <>
       <h2 tabIndex={-1}>Connect your server</h2>
       <p>
-        Pick the machine you want to run Brelo on. It installs itself over SSH and pairs with this app — no
-        terminal needed.
+        {pairingAgain && isManual
+          ? "Your box no longer accepts this device's old pairing. A new code pairs it again."
+          : 'Pick the machine you want to run Brelo on. It installs itself over SSH and pairs with this app — no terminal needed.'}
       </p>
       {installer && !isManual ? (
         <SshInstallStep

@@ -77,19 +77,23 @@ export function useUpdateFlows({
     store().setUpdatingTarget(downloading.current ? 'desktop' : null);
   }
 
+  function failBoxUpdate(message: string, raw: string): void {
+    endBoxUpdate();
+    store().setUpdateError({ message, raw });
+    // The settings cover the bar that tells of it.
+    store().setTargetUpdateError('server', message);
+  }
+
   async function applyServerUpdate(): Promise<void> {
     setBoxUpdate({ versionBefore: serverVersion });
     begin('server');
     store().setUpdateError(null);
     try {
       const reply = await boxApi().serverUpdateApply();
-      if (reply?.ok !== false) return;
-      endBoxUpdate();
-      store().setUpdateError({ message: reply.error || 'Server update failed', raw: reply.error ?? '' });
+      if (reply?.ok === false) failBoxUpdate(reply.error || 'Server update failed', reply.error ?? '');
     } catch (error) {
       if (isTransientUpdateNetworkError(error)) return;
-      endBoxUpdate();
-      store().setUpdateError({ message: messageOf(error) || String(error), raw: String(error) });
+      failBoxUpdate(messageOf(error) || String(error), String(error));
     }
   }
 

@@ -1,8 +1,10 @@
 /** Follows an install that the host makes over SSH, answers its questions, and claims the box at its end. */
+
 import { createStore } from 'zustand';
 import type { BreloPreload } from '../../../shared/bridge.ts';
 import type { Fingerprint, InstallerEvent, InstallerState, SecretKind } from '../../../shared/installer.ts';
 import { type SshTarget, sshTargetLabel } from '../../../shared/ssh-target.ts';
+import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { messageOf } from '../../rules/failures.ts';
 import type { SshPairing } from '../connect-panel-model.ts';
 
@@ -113,9 +115,7 @@ export class InstallFlow {
     if (!preflight || !target) return;
     const { stage, lines: logTail } = this.store.getState();
     const alias = sshTargetLabel(target);
-    await navigator.clipboard.writeText(
-      await this.bridge.installerGetDiagnostics({ preflight, stage, logTail, alias }),
-    );
+    await copyText(await this.bridge.installerGetDiagnostics({ preflight, stage, logTail, alias }));
   }
 
   private answer(send: (handleId: string) => Promise<void>): void {

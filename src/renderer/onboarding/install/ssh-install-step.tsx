@@ -72,7 +72,8 @@ export function SshInstallStep({ bridge, onPaired, onPairManually, onKeep }: Ssh
             onRefresh={list.reload}
             selection={selection}
             onEdit={change => {
-              setTyped({ ...selection, ...change });
+              // A file is chosen in a window of its own, while the form can still be typed in.
+              setTyped(held => ({ ...held, alias: selection.alias, ...change }));
               setTargetError(null);
             }}
             onSubmit={start}

@@ -88,7 +88,7 @@ describe('the first refresh', () => {
     mount();
     await wait(60_000);
     expect(syncSnapshot).toHaveBeenCalledOnce();
-    expect(store()).toMatchObject({ loaded: true, onboardingForced: true, boxId });
+    expect(store()).toMatchObject({ loaded: true, onboardingForced: true, pairingAgain: true, boxId });
   });
 });
 

@@ -19,7 +19,7 @@ async function pairAgain(): Promise<void> {
       .catch(() => undefined);
     useStore.getState().applyConfig(config ?? {});
   }
-  await useStore.getState().relaunchOnboarding();
+  await useStore.getState().relaunchOnboarding({ pairingAgain: true });
 }
 
 /** Tries until the box has answered once. */
