@@ -117,6 +117,26 @@ test('a routine is made, tried, read, followed up and kept; a save that fails lo
   expect(await promptField(page).inputValue()).toBe('Half a thought');
 });
 
+test('an edit right after a save goes on from what was saved, however slowly the page reads it back', async () => {
+  const { page, box } = window;
+  await button('Open Routines').click();
+  await section('Your routines').getByText('Checkout watch').click();
+  await button('Edit').click();
+  await field('What should it do each time?').fill('Look at the basket too.');
+  const reads = box.hold('routines:get');
+  await button('Save').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  const odd = box.answer('opencode:models', () => [null] as never);
+  await button('Edit').click();
+  await button(/^Model/).click();
+  await text('No models').waitFor();
+  odd();
+  expect(await field('What should it do each time?').inputValue()).toBe('Look at the basket too.');
+  reads.end();
+  await page.keyboard.press('Escape');
+  await button('Cancel').click();
+});
+
 test("a chat's schedule becomes a routine, whose memory outlasts a refused save, and goes back into the chat", async () => {
   const { page, box } = window;
   const name = 'Write up what changed in billing this week';

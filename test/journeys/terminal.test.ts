@@ -31,6 +31,14 @@ async function clickLink(text: string) {
   await page.mouse.up();
 }
 
+/** The GPU draws no text that a test could read. Once it is lost, the widget's own renderer has to take over. */
+const loseGpu = () =>
+  client.page.evaluate(() => {
+    for (const canvas of document.querySelectorAll<HTMLCanvasElement>('.xterm canvas')) {
+      canvas.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext();
+    }
+  });
+
 beforeAll(async () => {
   client = await startPaired(workday);
   const { page } = client;
@@ -44,12 +52,7 @@ beforeAll(async () => {
     });
   });
   await openTerminal(page);
-  // The GPU draws no text that a test could read. Once it is lost, the widget's own renderer has to take over.
-  await page.evaluate(() => {
-    for (const canvas of document.querySelectorAll<HTMLCanvasElement>('.xterm canvas')) {
-      canvas.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext();
-    }
-  });
+  await loseGpu();
   await rows().getByText('~/projects/infra').waitFor();
 });
 
@@ -143,4 +146,19 @@ test('keys of the browser reach the shell, and its screen outlasts a visit to th
   await page.keyboard.press('Control+U');
   await run('exit 0');
   await shows('[shell exited: 0]');
+});
+
+test('a terminal that is first opened while the line is down starts when it is back', async () => {
+  const { page, box } = client;
+  await page.getByRole('treeitem', { name: 'Price table' }).click();
+  await page.getByRole('button', { name: 'Session actions' }).filter({ visible: true }).waitFor();
+  await box.goOffline();
+  await openTerminal(page);
+  await loseGpu();
+  await shows('Failed to start terminal: No connection to your box');
+  await box.comeBack();
+  await shows(/projects\/marketing/);
+  await run('echo $((6 * 7))');
+  await shows('42');
+  expect((await lines()).join()).not.toContain('Failed');
 });

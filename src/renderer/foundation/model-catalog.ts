@@ -19,7 +19,7 @@ const STALE_MS = 5 * 60_000;
 const useCatalog = create<ModelCatalogSnapshot>(() => ({ models: null, defaultModel: null }));
 let fetchedAt = 0;
 
-const isModel = (model: ProviderModel | null): boolean =>
+export const isModel = (model: ProviderModel | null): boolean =>
   [model?.providerID, model?.id, model?.name].every(text => typeof text === 'string');
 const isModelRef = (model: ModelRef | null): boolean =>
   [model?.providerID, model?.modelID].every(isNonEmptyText);

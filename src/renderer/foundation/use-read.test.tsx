@@ -103,3 +103,39 @@ test('a remembered answer shows at once, but not for another box', async () => {
   installFake();
   expect(mount('a', { remember: true }).shown()).toBe('loading');
 });
+
+test('a read that never answers gives way when the line is back', async () => {
+  const { shown } = mount('a');
+  box.emit('onSyncDelta', { resync: true });
+  await answer(1, 'A');
+  expect(shown()).toBe('A');
+});
+
+test('a poll goes on behind a read that never answers, and a slow box still gets its turn', async () => {
+  const { shown } = mount('a', { everyMs: 100 });
+  await wait(30_000);
+  expect(asked).toHaveLength(2);
+  await wait(45_000);
+  await answer(1, 'slow');
+  expect([shown(), asked.length]).toEqual(['slow', 2]);
+});
+
+test('a notice behind a read that never answers is followed', async () => {
+  mount('a', { changes: (api, changed) => [api.onRoutinesUpdated?.(changed)] });
+  await wait(600_000);
+  expect(asked).toHaveLength(1);
+  box.emit('onRoutinesUpdated');
+  expect(asked).toHaveLength(2);
+});
+
+test('whoever waits for a reload that never answers is let go', async () => {
+  const { result } = mount('a');
+  const ended = vi.fn();
+  void result.current.reload().then(ended);
+  box.emit('onSyncDelta', { resync: true });
+  await answer(2, 'A');
+  expect(ended).toHaveBeenCalledTimes(1);
+  void result.current.reload().then(ended);
+  await wait(30_000);
+  expect(ended).toHaveBeenCalledTimes(2);
+});

@@ -4,6 +4,7 @@ import { createStore, type StoreApi, useStore } from 'zustand';
 import type { InstalledApi } from '../../shared/api.ts';
 import { messageOf } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
+import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { installedApi, useApiGeneration } from './api.ts';
 import { onLineBack, type Stops } from './subscriptions.ts';
 
@@ -32,7 +33,7 @@ interface Shown<T> {
 }
 
 export interface Read<T> extends Shown<T> {
-  /** Asks anew, and ends when the answer shows. Never fails. */
+  /** Asks anew, and ends when the answer shows or is overdue. Never fails. */
   reload: () => Promise<void>;
 }
 
@@ -51,7 +52,11 @@ class Reader<T> {
   private live = false;
   private latest: Promise<void> | null = null;
   private outdated = false;
+  private overdue = false;
+  private patienceMs = READ_PATIENCE_MS;
   private everyMs: number | undefined;
+  /** Whoever waits for a reload. Theirs may never answer, so they end with whichever read counts. */
+  private readonly waiting: (() => void)[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -71,6 +76,7 @@ class Reader<T> {
       this.live = false;
       this.latest = null;
       clearTimeout(this.timer);
+      this.endWaiting();
     };
   }
 
@@ -80,7 +86,7 @@ class Reader<T> {
   }
 
   readonly refresh = (): void => {
-    if (this.latest) this.outdated = true;
+    if (this.latest && !this.overdue) this.outdated = true;
     else void this.reload();
   };
 
@@ -88,22 +94,37 @@ class Reader<T> {
     if (!this.live) return;
     clearTimeout(this.timer);
     this.outdated = false;
+    this.overdue = false;
+    this.timer = setTimeout(() => this.losePatience(), this.patienceMs);
     const read: Promise<void> = new Promise<T>(resolve => resolve(this.ask(this.store.getState().data))).then(
       data => this.land(read, { data: data ?? null, error: null }),
       error => this.land(read, { error: messageOf(error) || String(error) }),
     );
     this.latest = read;
-    await read;
+    await new Promise<void>(end => this.waiting.push(end));
   }
 
-  /** A read that was overtaken ends with the one that overtook it. */
-  private land(read: Promise<void>, outcome: Partial<Shown<T>>): Promise<void> | undefined {
-    if (read !== this.latest) return this.latest ?? undefined;
+  private endWaiting(): void {
+    for (const end of this.waiting.splice(0)) end();
+  }
+
+  private losePatience(): void {
+    this.overdue = true;
+    // Or a box that is always this slow would never be heard.
+    this.patienceMs *= 2;
+    this.endWaiting();
+    if (this.outdated || this.everyMs) void this.reload();
+  }
+
+  private land(read: Promise<void>, outcome: Partial<Shown<T>>): void {
+    if (read !== this.latest) return;
     this.latest = null;
+    this.patienceMs = READ_PATIENCE_MS;
     const held = this.store.getState();
     const next = { ...held, ...outcome, loading: false };
     if (held.loading || next.data !== held.data || next.error !== held.error) this.store.setState(next);
     if (this.memoryKey !== null) memory().set(this.memoryKey, next.data);
+    this.endWaiting();
     if (this.outdated) void this.reload();
     else this.planNext();
   }
@@ -145,7 +166,8 @@ export function useRead<T>(key: string | null, read: () => Promise<T>, options: 
     const api = installedApi();
     const stops = [
       reader.start(debounceMs),
-      onLineBack(api, reader.refresh),
+      // A read under way may have gone down with the line.
+      onLineBack(api, () => void reader.reload()),
       ...(changes?.(api, settleMs ? settle : reader.refresh) ?? []),
     ];
     return () => {

@@ -5,6 +5,7 @@ import { small } from '../../../test/box/fixtures.ts';
 import { startPairedPage } from '../../../test/support/paired-page.ts';
 import { httpApi } from '../box/http-api.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
+import { readPlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { type DraftStart, startOf } from './draft-start.ts';
@@ -247,4 +248,19 @@ test('a fan-out opens a window for each worktree, and a refused prompt leaves th
   ]);
   expect(start.draft?.input).toBe(' Go ');
   expect(store().appToasts.map(({ message }) => message)).toEqual([expect.stringContaining('no model')]);
+});
+
+test.each<[string, Partial<SessionDraft>, (start: DraftStart) => Promise<unknown>]>([
+  [
+    'without a prompt',
+    { scratch: true, scratchRoot: '/home/dev', projectName: 'notes' },
+    start => start.submit(),
+  ],
+  ['of a fan-out', { input: 'Go' }, start => start.submitFanOut(INFRA, [{ path: INFRA, branch: 'main' }])],
+])('the chat %s keeps the draft’s model and plan', async (_, patch, submit) => {
+  const model = { providerID: 'openai', modelID: 'gpt-5.4', variant: 'high' };
+  await submit(open('new-project', { ...patch, model, plan: true }));
+  const sessionId = store().projects[0]!.windows[0]!.opencodeSessionId!;
+  expect(readPlanSaved(sessionId)).toBe(true);
+  expect((await box.waitForCall('model-prefs:set')).args).toEqual([{ sessionId, selection: model }]);
 });

@@ -1,5 +1,5 @@
 /** The routines' place in the window: which of their screens shows, and the dialogs over it. */
-import { type ReactNode, useCallback, useEffect, useEffectEvent, useReducer } from 'react';
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
 import type { Routine, RoutineRun, RoutinesSummary } from '../../shared/routines.ts';
 import { boxApi } from '../foundation/api.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
@@ -15,6 +15,7 @@ import { PageLine, RoutinesPage } from './pages/frame.tsx';
 import { RoutinesPane } from './pages/home.tsx';
 import { RoutinePage } from './pages/routine-page.tsx';
 import { RoutineRunView } from './pages/run-view.tsx';
+import type { Revision } from './pages/use-routine-runs.ts';
 
 export type RoutinesView =
   | { page: 'list' }
@@ -34,7 +35,7 @@ interface RoutinesRootProps {
 export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRootProps) {
   const editor = useDialogRequest<{ routine: Routine | null }>();
   const move = useDialogRequest<MoveRequest>();
-  const [detailVersion, raiseDetailVersion] = useReducer((version: number) => version + 1, 0);
+  const [revision, setRevision] = useState<Revision>({ version: 0 });
 
   const openRoutine = useCallback(
     (id: string, runId?: string) => setView({ page: 'routine', id, runId }),
@@ -49,10 +50,10 @@ export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRoo
     onClosePane: () => setView(null),
     onChanged: summary.reload,
   };
-  const closeAndRefresh = (dialog: { close: () => void }) => {
+  const closeAndRefresh = (dialog: { close: () => void }, saved?: Routine) => {
     dialog.close();
     void summary.reload();
-    raiseDetailVersion();
+    setRevision(({ version }) => ({ version: version + 1, saved }));
   };
 
   return (
@@ -72,7 +73,7 @@ export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRoo
             key={view.id}
             routineId={view.id}
             selected={view.runId}
-            version={detailVersion}
+            revision={revision}
             summary={summary.data}
             onEdit={routine => editor.show({ routine })}
             onMoveToChat={move.show}
@@ -93,7 +94,7 @@ export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRoo
           tz={summary.data?.tz ?? ownTimeZone()}
           onClose={editor.close}
           onSaved={saved => {
-            closeAndRefresh(editor);
+            closeAndRefresh(editor, saved);
             if (!editor.request?.routine) openRoutine(saved.id);
           }}
           onTestRun={runId => {

@@ -12,7 +12,8 @@ import { boxApi } from '../../foundation/api.ts';
 import { getBreloPreload } from '../../foundation/bridge.ts';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { IS_MAC, isDemoMode } from '../../foundation/platform.ts';
-import { failureText, refusalIn } from '../../rules/failures.ts';
+import { onLineBack } from '../../foundation/subscriptions.ts';
+import { failureText, isUnanswered, refusalIn } from '../../rules/failures.ts';
 import { textIn } from '../../rules/values.ts';
 import { terminalKeyAction } from './keys.ts';
 import { LOOK } from './look.ts';
@@ -60,6 +61,7 @@ export class PtyScreen {
     if (this.fit()) resizePty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
   });
   private stopListening: Stop | undefined;
+  private stopWaiting: Stop | undefined;
   private typed = Promise.resolve();
   private closed = false;
 
@@ -112,6 +114,7 @@ export class PtyScreen {
     this.closed = true;
     this.sizes.disconnect();
     this.stopListening?.();
+    this.stopWaiting?.();
     this.widget.dispose();
   }
 
@@ -134,6 +137,11 @@ export class PtyScreen {
 
   private async spawn(): Promise<void> {
     this.fit();
+    // From now on: the line may be back before the call is known to be lost.
+    const lineBack = new Promise<void>(resolve => {
+      this.stopWaiting?.();
+      this.stopWaiting = onLineBack(boxApi(), resolve);
+    });
     // Only the answer may be lost. The keys go out from then on, so their echo has to show.
     const overdue = setTimeout(() => {
       if (!this.closed) this.widget.write('\x1b[2m[no answer from your box yet]\x1b[0m\r\n');
@@ -148,9 +156,18 @@ export class PtyScreen {
     } catch (error) {
       if (this.closed) return;
       this.widget.write(`\r\n\x1b[31mFailed to start terminal: ${failureText(error)}\x1b[0m\r\n`);
+      if (isUnanswered(error)) void lineBack.then(() => this.spawnAgain());
     } finally {
       clearTimeout(overdue);
     }
+  }
+
+  /** Under the same key, as for a terminal that is opened again: the first call may have arrived. */
+  private spawnAgain(): void {
+    if (this.closed) return;
+    if (!this.stopListening) this.widget.reset();
+    void this.spawn();
+    redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
   }
 
   private listen(): void {

@@ -7,6 +7,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
+import { isModel } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { ModelMenu } from '../../models/model-menu.tsx';
@@ -186,7 +187,9 @@ interface ModelButtonProps {
 function ModelButton({ model, onChange }: ModelButtonProps) {
   const anchor = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const { data: models, loading } = useRead('models', async () => listOf(await boxApi().opencodeModels()));
+  const { data: models, loading } = useRead('models', async () =>
+    listOf(await boxApi().opencodeModels()).filter(isModel),
+  );
   const groups = useMemo(() => (loading ? null : groupModels(models ?? [])), [loading, models]);
   return (
     <>

@@ -23,23 +23,27 @@ interface Saving extends SavingResults {
 }
 
 /** A call whose answer was lost may have made the routine. Then that one takes the input, and no twin is made. */
-async function amendIfMade(lost: RoutineInput, { memory, ...input }: RoutineInput): Promise<Routine | null> {
-  const made = summaryIn(await boxApi().routinesSummary()).routines.findLast(routine =>
+async function findMade(lost: RoutineInput): Promise<string | undefined> {
+  return summaryIn(await boxApi().routinesSummary()).routines.findLast(routine =>
     (['name', 'prompt', 'cron', 'directory'] as const).every(field => routine[field] === lost[field]),
-  );
-  if (!made) return null;
-  if (memory !== undefined) await boxApi().routinesMemorySet(made.id, memory);
-  return boxApi().routinesUpdate(made.id, { enabled: true, ...input });
+  )?.id;
+}
+
+async function amend(id: string, { memory, ...input }: RoutineInput): Promise<Routine> {
+  if (memory !== undefined) await boxApi().routinesMemorySet(id, memory);
+  return boxApi().routinesUpdate(id, { enabled: true, ...input });
 }
 
 export function useSaving({ open, isNew, what, send, savedText, onSaved, onTestRun }: Saving) {
   const isShown = useIsShown(open);
   const lost = useRef<RoutineInput | null>(null);
+  /** Kept once found: amended, the routine no longer looks like the lost input. */
+  const madeId = useRef<string>(undefined);
   const store = (input: RoutineInput) =>
     runAction(what, async () => {
-      const made = lost.current && (await amendIfMade(lost.current, input));
+      if (lost.current) madeId.current ??= await findMade(lost.current);
       try {
-        return routineIn(made ?? (await send(input)));
+        return routineIn(await (madeId.current ? amend(madeId.current, input) : send(input)));
       } catch (error) {
         if (isNew && isUnanswered(error)) lost.current = input;
         throw error;

@@ -25,7 +25,7 @@ import { RunList } from './run-list.tsx';
 import { RunReading } from './run-reading.tsx';
 import type { Ways } from './run-view.tsx';
 import { useMarkRead } from './use-mark-read.ts';
-import { type RoutineRuns, useRoutineRuns, useSelectedRun } from './use-routine-runs.ts';
+import { type Revision, type RoutineRuns, useRoutineRuns, useSelectedRun } from './use-routine-runs.ts';
 
 const ALREADY_QUEUED_MS = 4000;
 
@@ -33,15 +33,14 @@ interface RoutinePageProps extends Ways {
   routineId: string;
   /** A run's id, or the item about the routine. Without one the page chooses. */
   selected?: string;
-  /** Goes up when a dialog has changed the routine. */
-  version: number;
+  revision: Revision;
   summary: RoutinesSummary | null;
   onEdit: (routine: Routine) => void;
   onMoveToChat: (request: MoveRequest) => void;
 }
 
 export function RoutinePage(props: RoutinePageProps) {
-  const list = useRoutineRuns(props.routineId, props.version);
+  const list = useRoutineRuns(props.routineId, props.revision);
   if (list.detail) return <LoadedPage {...props} list={list} detail={list.detail} />;
   return (
     <RoutinesPage path={[{ label: 'Routines', onClick: props.onBack }]}>

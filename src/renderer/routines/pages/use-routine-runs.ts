@@ -1,6 +1,6 @@
 /** A routine with its runs, kept fresh, and the one of them that is being read. */
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
-import type { RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
+import type { Routine, RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { keepSameByKey } from '../../rules/keep-same.ts';
@@ -16,8 +16,15 @@ interface Older extends Pick<RoutineDetail, 'runs' | 'hasMore'> {
   afterLoad: number;
 }
 
-/** Another `version` reads everything anew. */
-export function useRoutineRuns(routineId: string, version: number) {
+/** What a dialog has last done to a routine. */
+export interface Revision {
+  /** Another one reads everything anew. */
+  version: number;
+  /** Shows until then: an edit that went on from the routine as it was would undo the save. */
+  saved?: Routine;
+}
+
+export function useRoutineRuns(routineId: string, { version, saved }: Revision) {
   const [findingsOnly, setFindingsOnly] = useState(false);
   const [loads, setLoads] = useState(0);
   const [older, setOlder] = useState<Older | null>(null);
@@ -29,9 +36,11 @@ export function useRoutineRuns(routineId: string, version: number) {
   const { data, error, reload } = useRoutinesRefetch(`${version} ${findingsOnly}`, load, PAGE_POLL_MS);
 
   // The page stands while its list is read anew, and a new run at the top leaves the other rows as they are.
-  const [held, setHeld] = useState<{ answer: RoutineDetail; runs: RoutineRun[] } | null>(null);
+  const [held, setHeld] = useState<{ answer: RoutineDetail; runs: RoutineRun[]; version: number } | null>(
+    null,
+  );
   if (data && data !== held?.answer) {
-    setHeld({ answer: data, runs: keepSameByKey(held?.runs ?? [], data.runs, run => run.id) });
+    setHeld({ answer: data, runs: keepSameByKey(held?.runs ?? [], data.runs, run => run.id), version });
   }
   const more = older?.afterLoad === loads ? older : null;
   const runs = useMemo(() => data && held && [...held.runs, ...(more?.runs ?? [])], [data, held, more]);
@@ -46,8 +55,9 @@ export function useRoutineRuns(routineId: string, version: number) {
       setOlder({ afterLoad: loads, runs: [...(more?.runs ?? []), ...page.runs], hasMore: page.hasMore });
   });
 
+  const isBehind = held && held.version !== version && saved?.id === routineId;
   return {
-    detail: held?.answer ?? null,
+    detail: isBehind ? { ...held.answer, routine: saved } : (held?.answer ?? null),
     /** Null while they load. */
     runs,
     hasMore: (more ?? data)?.hasMore ?? false,

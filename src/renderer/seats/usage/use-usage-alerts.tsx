@@ -8,7 +8,7 @@ import { nowMs } from '../../foundation/clock.ts';
 import type { ToastAction } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { onLineBack, type Stops, useSubscriptions } from '../../foundation/subscriptions.ts';
-import { isUnknownChannelError, messageOf } from '../../rules/failures.ts';
+import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
 import { formatResetAt, formatWindowReset } from '../../rules/reset-words.ts';
 import { createAlertQueue } from './alert-queue.ts';
 import styles from './usage-alerts.module.css';
@@ -44,7 +44,7 @@ async function remindAtReset(alert: UsageAlert, sessionID: string): Promise<void
       pushAppToast({ tone: 'error', message: message || "Couldn't set a reminder." });
     }
   } catch (error) {
-    pushAppToast({ tone: 'error', message: `Couldn't set a reminder: ${messageOf(error)}` });
+    pushAppToast({ tone: 'error', message: failureText(error, "Couldn't set a reminder") });
   }
 }
 

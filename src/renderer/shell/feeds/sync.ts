@@ -10,6 +10,8 @@ import { sessionOwners } from '../../rules/session-owner.ts';
 import { sharedRead } from '../../rules/shared-read.ts';
 
 const FIRST_REFRESH_RETRY_MS = 10_000;
+/** With hundreds of sessions it takes minutes on a box that does answer. */
+const BACKGROUND_SYNC_PATIENCE_MS = 10 * 60_000;
 
 /** The box refuses this device. Onboarding needs a configuration to start from, so the host's own serves. */
 async function pairAgain(): Promise<void> {
@@ -48,7 +50,9 @@ function useBackgroundSync(): void {
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
   const isReachable = useStore(canReachBox);
   const synced = useRef('');
-  const [{ refresh }] = useState(() => sharedRead(() => useStore.getState().runBackgroundSync()));
+  const [{ refresh }] = useState(() =>
+    sharedRead(() => useStore.getState().runBackgroundSync(), BACKGROUND_SYNC_PATIENCE_MS),
+  );
   // A box that upgrades refuses every call, and its line starts anew afterwards.
   useSubscriptions(api => [
     api.onBoxUpgrading?.(() => {

@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -317,7 +317,7 @@ describe('closing', () => {
     open(api);
     await act(async () => {});
     await keys('{ArrowDown}{Control>}{Delete}{/Control}');
-    expect(toasts()).toEqual([toast]);
+    await waitFor(() => expect(toasts()).toEqual([toast]));
     expect(screen.queryByRole('dialog')).toBeNull();
   });
 
