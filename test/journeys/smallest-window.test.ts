@@ -39,6 +39,21 @@ test("a request's buttons show, and no card pushes the composer out", async () =
   await expectInSight(button(/^Handoff/));
 });
 
+test('many files leave the field in sight, and the one that failed too', async () => {
+  const { box, page } = client;
+  await open('Rotate database keys');
+  await page.getByText('Both keys are new').waitFor();
+  box.fail('POST /api/upload', 'No room left', 1);
+  const choosing = page.waitForEvent('filechooser');
+  await button('Attach files').click();
+  const file = { mimeType: 'text/plain', buffer: Buffer.from('x') };
+  await (await choosing).setFiles(
+    Array.from({ length: 30 }, (_, i) => ({ ...file, name: `invoice-2024-${i}.txt` })),
+  );
+  await expectInSight(page.getByTitle('No room left'));
+  await expectInSight(promptField(page));
+});
+
 test('beside the artifacts the composer is whole, and a wide table breaks no figure', async () => {
   const { box, page } = client;
   await open('Price table');

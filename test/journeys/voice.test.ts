@@ -145,4 +145,15 @@ test('a call opens, speaks with the box, is parked and hung up', { timeout: 180_
   // The window may be gone before the click is over.
   await Promise.all([call.waitForEvent('close'), press('Hang up').catch(() => {})]);
   await expect.poll(() => heard.at(-1)).toEqual({ type: 'control', action: 'hangup' });
+
+  // A call whose line has gone promises nothing, and opens no microphone.
+  const reopening = page.context().waitForEvent('page');
+  await button('Call the CTO').click();
+  const next = await reopening;
+  await next.getByText('Listening').waitFor();
+  box.voiceCalls.say({ type: 'state', state: 'reconnecting' });
+  await next.getByText('reconnecting…').waitFor();
+  box.voiceCalls.drop();
+  await next.getByText('Call dropped.').waitFor();
+  expect(await next.getByRole('button', { name: 'Talk' }).isDisabled()).toBe(true);
 });

@@ -7,7 +7,7 @@ import type { CallState } from './call-state.ts';
 
 export function CallApp({ call }: { call: Call }) {
   const state = useStore(call.store);
-  const { status, spend, transcript, listening } = state;
+  const { status, spend, transcript, listening, ended } = state;
   return (
     <main className={styles.call} data-status={status}>
       <header className={styles.header}>
@@ -34,16 +34,17 @@ export function CallApp({ call }: { call: Call }) {
           type="button"
           className={listening ? styles.ok : styles.warn}
           title={listening ? 'Mute' : 'Unmute'}
+          disabled={ended}
           onClick={call.toggleListening}
         >
           {listening ? <Mic size={16} /> : <MicOff size={16} />}
           {listening ? 'Mute' : 'Talk'}
         </button>
-        <button type="button" title="Barge in" onClick={call.barge}>
+        <button type="button" title="Barge in" disabled={ended} onClick={call.barge}>
           <Hand size={16} />
           Barge
         </button>
-        <button type="button" title="Park" onClick={call.park}>
+        <button type="button" title="Park" disabled={ended} onClick={call.park}>
           <Pause size={16} />
           Park
         </button>

@@ -10,6 +10,7 @@ test.each<[Record<string, unknown>[], object]>([
   [[config(false), config(true)], { listening: false }],
   [[config(true), config(false)], { listening: true }],
   [[state('reconnecting'), state('live')], { status: 'listening', error: null }],
+  [[state('reconnecting'), state('dropped')], { status: 'dropped', error: 'Call dropped.' }],
   [[state('constructor')], { status: 'disconnected' }],
   [[{ type: 'dropped', reason: 'No credit' }], { status: 'dropped', error: 'No credit' }],
   [[{ type: 'cost', usd: 'much' }], { spend: 0 }],

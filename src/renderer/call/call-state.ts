@@ -24,6 +24,8 @@ export interface CallState {
   error: string | null;
   /** Only the first configuration of a call counts. */
   configSeen: boolean;
+  /** The line has gone, and nothing brings it back: all that is left is to hang up. */
+  ended: boolean;
 }
 
 export const NEW_CALL: CallState = {
@@ -35,9 +37,18 @@ export const NEW_CALL: CallState = {
   spend: 0,
   error: null,
   configSeen: false,
+  ended: false,
 };
 
 const RECONNECTING = { status: 'reconnecting', error: 'Call dropped — reconnecting…' } as const;
+
+export const NO_MICROPHONE = 'Microphone unavailable.';
+
+/** What the box has said last may be why it has ended the call. What the page has said can't be. */
+export function endOf({ error }: CallState): Partial<CallState> {
+  const reason = error === RECONNECTING.error || error === NO_MICROPHONE ? null : error;
+  return { status: 'disconnected', listening: false, ended: true, error: reason ?? 'Call dropped.' };
+}
 
 const STATES = new Map<unknown, Partial<CallState>>([
   ['live', { status: 'listening', error: null }],
@@ -64,6 +75,8 @@ export function changeBy(frame: Record<string, unknown>, held: CallState): Parti
       // It never opens a microphone that the user has closed.
       return { configSeen: true, listening: held.listening && recordOf(frame.cto).alwaysListening === true };
     case 'state':
+      if (frame.state === 'dropped' && held.error === RECONNECTING.error)
+        return { status: 'dropped', error: 'Call dropped.' };
       return STATES.get(frame.state) ?? { status: 'disconnected' };
     case 'connstate':
       if (frame.state === 'reconnecting') return RECONNECTING;

@@ -4,7 +4,7 @@ import type { BreloPreload } from '../../shared/bridge.ts';
 import { recordOf } from '../../shared/records.ts';
 import { textIn } from '../rules/values.ts';
 import { CallAudio } from './call-audio.ts';
-import { type CallState, changeBy, NEW_CALL } from './call-state.ts';
+import { type CallState, changeBy, endOf, NEW_CALL, NO_MICROPHONE } from './call-state.ts';
 
 type CallSocketMessage =
   | { type: 'audio'; delta: string }
@@ -32,7 +32,12 @@ export class Call {
     if (!this.host) return this.change({ status: 'dropped' });
     const config = await this.host.getConfig().catch(() => null);
     if (!config?.serverUrl || !config.boxToken) {
-      return this.change({ status: 'dropped', error: 'Not connected to a box.' });
+      return this.change({
+        status: 'dropped',
+        listening: false,
+        ended: true,
+        error: 'Not connected to a box.',
+      });
     }
     this.audio = new CallAudio({
       onHeard: delta => this.send({ type: 'audio', delta }),
@@ -50,14 +55,16 @@ export class Call {
     this.socket.onmessage = ({ data }) => this.hear(frameIn(data));
     this.socket.onerror = () => this.change({ status: 'dropped' });
     this.socket.onclose = () => {
-      if (this.isOver) return;
-      const error = this.store.getState().error ?? 'Call dropped.';
-      this.change({ status: 'disconnected', listening: false, error });
+      if (!this.isOver) this.change(endOf(this.store.getState()));
     };
     this.followListening();
   }
 
-  toggleListening = (): void => this.change({ listening: !this.store.getState().listening });
+  toggleListening = (): void => {
+    const { listening, error } = this.store.getState();
+    // A microphone that fails again says so again.
+    this.change({ listening: !listening, error: error === NO_MICROPHONE ? null : error });
+  };
 
   barge = (): void => this.send({ type: 'barge' });
 
@@ -97,10 +104,7 @@ export class Call {
 
   private followListening(): void {
     if (!this.store.getState().listening) this.audio?.closeMicrophone();
-    else
-      this.audio
-        ?.openMicrophone()
-        .catch(() => this.change({ listening: false, error: 'Microphone unavailable.' }));
+    else this.audio?.openMicrophone().catch(() => this.change({ listening: false, error: NO_MICROPHONE }));
   }
 
   /** What can't go now is dropped: sound that comes late is worse than none. */

@@ -125,6 +125,22 @@ test('a window that is cleared twice before its list tells of it keeps the text'
   expect(writingAt('third').getState().input).toBe('Half a thought');
 });
 
+test('after a clear that failed, a later successor gets the model that was chosen since', async () => {
+  const modelPrefsSet = vi.fn(async () => {});
+  const registerModelControl = vi.fn<ChatPanelProps['registerModelControl']>();
+  install({ modelPrefsSet, opencodeClearSession: () => Promise.reject(new Error('No room left')) });
+  listSession(null);
+  listSession('stays');
+  render(<ChatPanel {...props} sessionId="stays" registerModelControl={registerModelControl} />);
+  await field();
+  raisePageEvent('brelo-run-clear', { sessionId: 'stays' });
+  await screen.findByText(/No room left/);
+  const selection = { providerID: 'anthropic', modelID: 'opus' };
+  act(() => registerModelControl.mock.lastCall![1](selection));
+  listSession('later');
+  await waitFor(() => expect(modelPrefsSet).toHaveBeenLastCalledWith({ sessionId: 'later', selection }));
+});
+
 test('in plan mode nothing is sent until the agents are known, which are read again when the line is back', async () => {
   const opencodePrompt = vi.fn(nothing);
   const opencodeAgents = vi.fn().mockRejectedValue(new TypeError('Failed to fetch'));
@@ -146,13 +162,20 @@ test('in plan mode nothing is sent until the agents are known, which are read ag
 
 test("a background job's session offers nothing that would change it", async () => {
   const job = { headline: 'Audit', parentLine: '', statusLine: '' };
+  const uploadBuffer = vi.fn(async () => '/up/a');
   install({
+    uploadBuffer,
     apiVersion: async () => boxVersion('chat-cards-1'),
     delegateJobForSession: vi.fn().mockResolvedValue({ readOnly: true, job }),
   });
   await refreshBoxCapabilities();
   const { unmount } = render(<ChatPanel {...props} />);
-  await screen.findByText(/Audit/);
+  const bar = await screen.findByText(/Audit/);
+  const dataTransfer = { types: ['Files'], files: [new File(['x'], 'a.txt')] };
+  fireEvent.dragEnter(bar, { dataTransfer });
+  expect(screen.queryByText('Drop to attach')).toBeNull();
+  fireEvent.drop(bar, { dataTransfer });
+  expect(uploadBuffer).not.toHaveBeenCalled();
   expect(screen.queryByRole('button', { name: 'Session actions' })).toBeNull();
   unmount();
   install();

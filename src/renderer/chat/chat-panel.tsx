@@ -174,7 +174,7 @@ export function ChatPanel(props: ChatPanelProps) {
     );
   }
   return (
-    <DropZone onFiles={composer.addDroppedFiles}>
+    <DropZone onFiles={composer.addDroppedFiles} closed={viewOnly || !tmuxSession}>
       <DirtyWorktreeDialog
         question={dirtyWorktree}
         onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}

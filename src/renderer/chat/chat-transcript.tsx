@@ -65,7 +65,7 @@ export const ChatTranscript = memo(function ChatTranscript({
 
   return (
     <div ref={area} className={styles.area}>
-      <Quoting parts={parts} sender={sender} scroll={scroll} />
+      {!viewOnly && <Quoting parts={parts} sender={sender} scroll={scroll} />}
       <ExplorerOwnerContext value={owner}>
         <Transcript
           transcript={transcript}

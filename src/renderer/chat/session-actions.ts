@@ -81,7 +81,7 @@ export class SessionActions {
     this.attempt(async () => {
       const { sessionId, tmuxSession, windowIndex, cwd } = this.place;
       if (!tmuxSession || windowIndex === null) throw new Error("Can't clear — no owning tmux window.");
-      expectSuccessor(sessionId, this.parts.composer.model.fields.choice);
+      expectSuccessor(sessionId, () => this.parts.composer.model.fields.choice);
       const { newSessionId } = await boxApi().opencodeClearSession({
         sessionName: tmuxSession,
         windowIndex,

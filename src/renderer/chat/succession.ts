@@ -19,18 +19,18 @@ function successions(before: Project[], after: Project[]): [from: string, to: st
   });
 }
 
-/** The model choices of the sessions that this page has asked to clear. */
-const clearing = new Map<string, SessionModelChoice>();
+/** The sessions that this page has asked to clear. Their model choice is read late: a clear may fail, and they go on. */
+const clearing = new Map<string, () => SessionModelChoice>();
 /** Where each session's things have gone. The box's reply and its list both tell of it, in any order. */
 const successors = new Map<string, string>();
 
-export const expectSuccessor = (sessionId: string, choice: SessionModelChoice): void =>
+export const expectSuccessor = (sessionId: string, choice: () => SessionModelChoice): void =>
   void clearing.set(sessionId, choice);
 
 export function handOn(from: string, to: string): void {
   if (from === to) return;
   successors.set(from, to).delete(to);
-  const choice = clearing.get(from);
+  const choice = clearing.get(from)?.();
   clearing.delete(from);
   if (choice) setSessionChoice(to, choice);
   else if (readSessionAuto(from)) writeSessionAuto(to, true);

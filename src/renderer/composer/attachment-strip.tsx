@@ -2,6 +2,7 @@ import { Paperclip, X } from 'lucide-react';
 import { type RefObject, useRef } from 'react';
 import { Button, IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
+import { useSelectedIntoView } from '../foundation/kit/menu.tsx';
 import { Spin } from '../foundation/kit/progress.tsx';
 import type { ComposerAttachment, PendingScreenshot } from '../foundation/store/state.ts';
 import styles from './attachment-strip.module.css';
@@ -45,32 +46,51 @@ interface AttachmentStripProps {
   onRemove: (attachment: ComposerAttachment) => void;
 }
 
-export const AttachmentStrip = ({ attachments, onRemove }: AttachmentStripProps) =>
-  attachments.length > 0 && (
-    <ul className={styles.strip}>
-      {attachments.map(attachment => {
-        const { id, status, filename, errorMsg, remotePath } = attachment;
-        return (
-          <li
-            key={id}
-            className={classes(styles.file, CHIP_TONES[status])}
-            title={status === 'error' ? errorMsg : remotePath}
-          >
-            {status === 'uploading' && <Spin size={12} />}
-            <span className={styles.name}>{filename}</span>
-            <button
-              type="button"
-              title="Remove"
-              aria-label="Remove attachment"
-              onClick={() => onRemove(attachment)}
-            >
-              <X size={12} />
-            </button>
-          </li>
-        );
-      })}
-    </ul>
+export function AttachmentStrip({ attachments, onRemove }: AttachmentStripProps) {
+  // A file that failed is not sent, so it must be seen; else it is the newest that shows.
+  const wanted = attachments.findLast(({ status }) => status === 'error') ?? attachments.at(-1);
+  return (
+    wanted && (
+      <ul className={styles.strip}>
+        {attachments.map(attachment => (
+          <AttachmentChip
+            key={attachment.id}
+            attachment={attachment}
+            inSight={attachment === wanted}
+            onRemove={onRemove}
+          />
+        ))}
+      </ul>
+    )
   );
+}
+
+interface AttachmentChipProps extends Pick<AttachmentStripProps, 'onRemove'> {
+  attachment: ComposerAttachment;
+  inSight: boolean;
+}
+
+function AttachmentChip({ attachment, inSight, onRemove }: AttachmentChipProps) {
+  const { status, filename, errorMsg, remotePath } = attachment;
+  return (
+    <li
+      ref={useSelectedIntoView<HTMLLIElement>(inSight)}
+      className={classes(styles.file, CHIP_TONES[status])}
+      title={status === 'error' ? errorMsg : (remotePath ?? filename)}
+    >
+      {status === 'uploading' && <Spin size={12} />}
+      <span className={styles.name}>{filename}</span>
+      <button
+        type="button"
+        title="Remove"
+        aria-label="Remove attachment"
+        onClick={() => onRemove(attachment)}
+      >
+        <X size={12} />
+      </button>
+    </li>
+  );
+}
 
 interface PendingScreenshotStripProps {
   screenshots: readonly PendingScreenshot[];

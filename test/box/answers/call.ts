@@ -19,6 +19,10 @@ export class VoiceCalls {
     for (const socket of this.sockets) for (const frame of frames) socket.send(JSON.stringify(frame));
   }
 
+  drop(): void {
+    for (const socket of this.sockets) socket.close();
+  }
+
   take(socket: WebSocket): void {
     this.sockets.add(socket);
     socket.on('close', () => this.sockets.delete(socket));

@@ -12,6 +12,8 @@ import { makeQuestionReplyHandler } from './replies.ts';
 
 export type PlanAction = 'build' | 'feedback' | 'delegate';
 
+const LAPSED = "The plan no longer waits for an answer. What wasn't sent is back in the composer.";
+
 /** What the agent, or a job, is told to do. */
 function promptToBuild({ plan }: QuestionRequest, feedback: string): string {
   const text = plan?.text ?? '';
@@ -22,6 +24,8 @@ export class PlanActions {
   /** One at a time for the whole session. */
   readonly store = createStore<{ busy: PlanAction | null }>(() => ({ busy: null }));
   private readonly reply;
+  /** How often each plan has been answered. */
+  private readonly tries = new Map<string, number>();
 
   constructor(
     private readonly parts: ChatParts,
@@ -32,14 +36,15 @@ export class PlanActions {
 
   buildHere = (question: QuestionRequest, feedback: string, model: ModelSelection | null): Promise<void> =>
     this.act('build', async () => {
-      if (!(await this.reply(question, [['Yes']]))) return;
+      const text = promptToBuild(question, feedback);
+      if (!(await this.answer(question, 'Yes', text))) return;
       this.parts.composer.setPlanOn(false);
-      await this.prompt(promptToBuild(question, feedback), { appGenerated: true }, model ?? undefined);
+      await this.prompt(text, { appGenerated: true }, model ?? undefined);
     });
 
   sendFeedback = (question: QuestionRequest, feedback: string): Promise<void> =>
     this.act('feedback', async () => {
-      if (!(await this.reply(question, [['No']])) || !feedback.trim()) return;
+      if (!(await this.answer(question, 'No', feedback.trim())) || !feedback.trim()) return;
       const { composer } = this.parts;
       if (lacksPlanAgent(composer))
         return this.drafts.giveBack({ ...NO_WRITING, input: feedback }, PLAN_AGENT_UNKNOWN);
@@ -63,6 +68,16 @@ export class PlanActions {
         stream.setSendError(failureText(error));
       }
     });
+
+  /** An answer may arrive though its call fails. Then the card goes, and the words that were to follow must not. */
+  private answer(question: QuestionRequest, choice: 'Yes' | 'No', input: string): Promise<boolean> {
+    const own = (this.tries.get(question.id) ?? 0) + 1;
+    this.tries.set(question.id, own);
+    return this.reply(question, [[choice]], () => {
+      if (input && this.tries.get(question.id) === own)
+        this.drafts.giveBack({ ...NO_WRITING, input }, LAPSED);
+    });
+  }
 
   private async act(busy: PlanAction, run: () => Promise<void>): Promise<void> {
     if (this.store.getState().busy) return;

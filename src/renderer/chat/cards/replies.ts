@@ -54,6 +54,7 @@ function cardOf<Kind extends keyof Lists>(
     },
     /** Calls back once, when the box no longer asks, or the user has answered again. */
     onGone(callback: () => void) {
+      if (!isThere()) return callback();
       const stop = store.subscribe(() => {
         if (isThere()) return;
         stop();
@@ -64,12 +65,13 @@ function cardOf<Kind extends keyof Lists>(
   };
 }
 
-/** Never fails; answers whether the box has taken it. */
+/** Never fails; answers whether the box has taken it. `onLapsed` is told when a failed answer's card has gone. */
 async function answer(
   { stream, setSendError = stream.setSendError }: Answering,
   requestId: string,
   card: ReturnType<typeof cardOf>,
   send: () => Promise<unknown>,
+  onLapsed?: () => void,
 ): Promise<boolean> {
   card.drop();
   if (Date.now() - (underWay.get(requestId) ?? 0) < ECHO_MS) return false;
@@ -87,7 +89,7 @@ async function answer(
         if (stream.fields.sendError === message) setSendError(null);
       });
     }
-    void card.refresh();
+    void card.refresh().then(() => onLapsed && card.onGone(onLapsed));
     return false;
   } finally {
     underWay.delete(requestId);
@@ -108,18 +110,22 @@ function answerQuestion(
   answering: Answering,
   question: QuestionRequest,
   send: (requestId: string, sessionId: string) => Promise<unknown>,
+  onLapsed?: () => void,
 ): Promise<boolean> {
   const { id, requestId, sessionID } = question;
   const card = cardOf(answering.stream, 'questions', question, sessionID);
   // Without the box's own id it can only be put away.
-  return answer(answering, id, card, async () => requestId && send(requestId, sessionID));
+  return answer(answering, id, card, async () => requestId && send(requestId, sessionID), onLapsed);
 }
 
 export const makeQuestionReplyHandler =
   (answering: Answering) =>
-  (question: QuestionRequest, answers: string[][]): Promise<boolean> =>
-    answerQuestion(answering, question, (requestId, sessionId) =>
-      boxApi().opencodeQuestionReply(requestId, answers, sessionId),
+  (question: QuestionRequest, answers: string[][], onLapsed?: () => void): Promise<boolean> =>
+    answerQuestion(
+      answering,
+      question,
+      (requestId, sessionId) => boxApi().opencodeQuestionReply(requestId, answers, sessionId),
+      onLapsed,
     );
 
 export const makeQuestionRejectHandler =

@@ -134,14 +134,34 @@ test('a plan is built with what the user adds to it', async () => {
 });
 
 test('a plan whose answer fails is not built, and keeps the feedback', async () => {
-  const { reply, prompt, user, stream } = open({ plan });
+  const { reply, prompt, user, stream, composer } = open({ plan });
   reply.mockImplementationOnce(brokenAnswer);
   await user.type(feedbackField(), 'add tests');
   await user.click(screen.getByText('Build here'));
   await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
   await waitFor(() => expect((feedbackField() as HTMLInputElement).value).toBe('add tests'));
   expect(prompt).not.toHaveBeenCalled();
+
+  await user.click(screen.getByText('Build here'));
+  await waitFor(() => expect(prompt).toHaveBeenCalledOnce());
+  expect(composer.fields.input).toBe('');
 });
+
+test.each([
+  ['Send', 'is lost', brokenAnswer, 'add tests'],
+  ['Build here', 'is refused', () => Promise.reject(new Error('no such question')), 'Plan body\n\nadd tests'],
+])(
+  'when the answer to "%s" %s and the box no longer asks, its words are in the composer',
+  async (button, _, fail, words) => {
+    const { reply, prompt, user, composer, stream } = open({ plan }, { opencodeQuestions: async () => [] });
+    reply.mockImplementationOnce(fail);
+    await user.type(feedbackField(), 'add tests');
+    await user.click(screen.getByText(button));
+    await waitFor(() => expect(composer.fields.input).toBe(words));
+    expect(stream.fields.sendError).toMatch(/^The plan no longer waits/);
+    expect(prompt).not.toHaveBeenCalled();
+  },
+);
 
 test('feedback that can’t be sent after the plan has gone is in the composer', async () => {
   const { reply, user, composer } = open({ plan }, { opencodePrompt: offline });

@@ -295,6 +295,17 @@ test('on Auto, nothing overtakes a prompt whose model is still being picked', as
   expect(texts).toEqual(['One', 'Two']);
 });
 
+test('on Auto, Stop keeps back a prompt whose model is still being picked', async () => {
+  composer.model.store.setState({ choice: { kind: 'auto' } });
+  const routing = box.hold('routing:choose');
+  const sending = write('Drop the table');
+  await routing.arrived();
+  await sender.abort();
+  routing.end();
+  await sending;
+  expect([prompts(), composer.fields.input, stream.fields.running]).toEqual([0, 'Drop the table', false]);
+});
+
 test('back on Auto, the model that the router keeps is the one that answers', async () => {
   const { model } = composer;
   const routed = { providerID: 'anthropic', modelID: 'opus' };

@@ -49,6 +49,9 @@ interface Prompt {
 const MAY_HAVE_STARTED =
   'No answer from your box. The command may have started: look for its job before you run it again.';
 
+/** The user has stopped a turn whose prompt had not left yet. */
+class Stopped extends Error {}
+
 export class Sender {
   readonly store = createStore<SendFields>(() => ({
     sendBusy: false,
@@ -65,6 +68,8 @@ export class Sender {
   readonly drafts: Drafts;
   private readonly busy: BusySends;
   private readonly routing: AutoRouting;
+  /** Ends the wait for Auto's model, while there is one. */
+  private stopRouting = () => {};
 
   constructor(private readonly parts: ChatParts) {
     this.actions = new SessionActions(parts, () => this.onSend());
@@ -124,6 +129,7 @@ export class Sender {
 
   abort = async (): Promise<void> => {
     const { stream, transcript } = this.parts;
+    this.stopRouting();
     try {
       await boxApi().opencodeAbort(transcript.sessionId);
     } catch (error) {
@@ -232,6 +238,7 @@ export class Sender {
     } catch (error) {
       transcript.setMessages(held => held.filter(message => message !== row));
       endSend(trace(transcript.messages ?? [], stream.fields.inboxItems));
+      if (error instanceof Stopped) return this.drafts.giveBack(taken, null);
       if (error instanceof NoHealthyModel) {
         const { message, providerIDs } = error;
         this.store.setState({ healthReset: { message, providerIDs } });
@@ -249,7 +256,10 @@ export class Sender {
   private async modelFor({ media, agent }: Prompt): Promise<ModelSelection | undefined> {
     const { choice, modelOverride } = this.parts.composer.model.fields;
     if (choice.kind !== 'auto') return modelOverride ?? undefined;
-    const routing = this.routing.route(media, agent);
+    const stopped = new Promise<never>((_, reject) => {
+      this.stopRouting = () => reject(new Stopped());
+    });
+    const routing = Promise.race([this.routing.route(media, agent), stopped]);
     // What the user sends meanwhile must not overtake this.
     this.busy.waitFor(routing);
     return (await routing) ?? undefined;

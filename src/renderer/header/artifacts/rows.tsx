@@ -126,7 +126,10 @@ const ImageTile = ({ artifact, on }: RowProps) => (
       title={artifact.label}
       onClick={() => on.open(artifact)}
     >
-      <DirectionGlyph origin={artifact.origin} />
+      <span className={styles.caption}>
+        <DirectionGlyph origin={artifact.origin} />
+        <span>{artifact.label}</span>
+      </span>
       <Image size={16} />
     </button>
     <RowActions artifact={artifact} on={on} />

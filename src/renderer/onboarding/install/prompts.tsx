@@ -53,7 +53,11 @@ interface SecretPromptProps {
 export function SecretPrompt({ host, kind, onAnswer }: SecretPromptProps) {
   const [secret, setSecret] = useState('');
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => {
+    field.current?.focus();
+    // In a low window the answers lie below the field.
+    field.current?.form?.querySelector('[type="submit"]')?.scrollIntoView?.({ block: 'nearest' });
+  }, []);
   const isSudo = kind === 'sudo-password';
   const server = host || 'this server';
   const name = isSudo ? `Password for ${server}` : 'Passphrase';
@@ -86,6 +90,7 @@ export function SecretPrompt({ host, kind, onAnswer }: SecretPromptProps) {
         </p>
       )}
       <Field
+        mono={false}
         type="password"
         autoComplete="off"
         ariaLabel={name}
