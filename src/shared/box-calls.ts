@@ -266,7 +266,9 @@ interface WorkspaceCalls {
       }
     | { ok: false; reason: string };
   'fs:resolve-paths': (input: { base: string; paths: string[] }) => { results: ResolvedPath[] };
-  'fs:git-status': (input: { root: string }) => { ok: true; changes: Record<string, string> } | { ok: false };
+  'fs:git-status': (input: {
+    root: string;
+  }) => { ok: true; changes: Record<string, string> } | { ok: false; reason?: string };
 
   'clipboard:write-text': (text: string) => unknown;
   'clipboard:read-image': () => unknown;

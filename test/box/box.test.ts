@@ -123,6 +123,38 @@ test('stopping the agent closes its question and leaves what was queued', async 
   expect((await client.call('opencode:inbox', sessionId)).items).toHaveLength(1);
 });
 
+test.each([
+  ['auto', 'committed'],
+  ['suggest', 'ready'],
+  ['off', undefined],
+] as const)(
+  'a conversation that outgrows its context in the mode %s leaves a handoff %s',
+  async (mode, state) => {
+    const { client } = await open();
+    const sessionId = await newSession(client);
+    await client.call('handoff:set-mode', { sessionId, mode });
+    await client.call('opencode:prompt', prompt(sessionId, 'Fill your context'));
+    await client.idle(sessionId);
+    if (state) await client.heard(({ kind, payload }) => kind === 'handoff' && payload?.state === state);
+    const { records } = await client.call('handoff:list', { sessionId });
+    expect(records).toMatchObject(state ? [{ kind: 'auto', state }] : []);
+  },
+);
+
+test("a shell and the box's files see each other's changes", async () => {
+  const { box, client } = await open({ fixture: workday });
+  const cwd = '/home/dev/projects/infra';
+  await client.call('pty:spawn', { sessionKey: 'sh', cwd, cols: 80, rows: 24 });
+  box.state.files.set(`${cwd}/late.txt`, 'from the box');
+  const line =
+    'until [ -s late.txt ]; do sleep 0.2; done; cp late.txt new.txt; echo >> docs/billing.md; rm -r services';
+  await client.call('pty:write', 'sh', `${line}\r`);
+  await expect
+    .poll(() => client.call('fs:git-status', { root: cwd }), { timeout: 20_000 })
+    .toEqual({ ok: true, changes: { 'new.txt': '?', 'docs/billing.md': 'M' } });
+  expect(await (await client.request(`/api/peek?path=${cwd}/new.txt`)).text()).toBe('from the box');
+});
+
 test('changes are told in order, and a cursor brings only what came after it', async () => {
   const { box, client } = await open({ fixture: workday });
   const first = await client.call('sync:snapshot', {});

@@ -53,6 +53,8 @@ export type Step =
   | { show: Shown }
   /** Asks for a handoff with this goal. */
   | { handoff: string }
+  /** The conversation has grown so long that the box does what its handoff mode says. */
+  | { outgrown: true }
   /** Without `html` it fails. */
   | { widget: string; html?: string; aspectRatio?: number }
   | { progress: Omit<ProgressRecord, 'sessionID'> | null }

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DemoState } from '../../src/renderer/demo/states.ts';
 import { workday } from '../box/fixtures.ts';
 import { attach, startClient } from '../support/desktop.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 
 declare const __breloDemoStream: { advance(): void; served: boolean };
 
@@ -18,11 +18,12 @@ let before: Awaited<ReturnType<typeof whatIsReal>>;
 const whatIsReal = async () => ({
   calls: real.box.calls.length,
   config: readFileSync(join(real.home.folder, 'brelo-dev', 'config.json'), 'utf8'),
+  opened: real.home.opened(),
   storage: await page.evaluate(() => ({ ...localStorage })),
 });
 
 beforeAll(async () => {
-  real = await startPaired(workday);
+  real = await startPaired(workday, 0, { flags: '--use-fake-device-for-media-stream' });
   await real.close();
 });
 
@@ -32,6 +33,10 @@ const shown = (text: string | RegExp) => page.getByText(text).filter({ visible: 
 const press = (name: string | RegExp) =>
   page.getByRole('button', { name }).filter({ visible: true }).first().click();
 
+const open = (name: string) => page.getByRole('treeitem', { name }).click();
+
+const REFUSAL = 'Not available in the demo.';
+
 const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
   full: async () => {
     await shown('alembic upgrade head');
@@ -40,8 +45,8 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
     await page.getByRole('tab').first().waitFor();
     for (const tab of await page.getByRole('tab').all()) await tab.click();
     await page.keyboard.press('Escape');
-    await page.getByRole('treeitem', { name: 'Build pipeline' }).click();
-    await page.locator('.xterm').waitFor();
+    await open('Build pipeline');
+    await shown(REFUSAL);
   },
   empty: () => shown("What's up next?"),
   'version-skew': async () => {
@@ -57,7 +62,7 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
   'server-update': () => shown('This server (v0.0.10)'),
   'upgrade-failed': async () => {
     await press('Retry');
-    await shown('Not available in the demo.');
+    await shown(REFUSAL);
   },
   stream: async () => {
     await shown('The test suite is running');
@@ -81,23 +86,94 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
   background: () => shown('Drop the legacy column'),
 };
 
-test.each(Object.keys(SCENARIOS) as DemoState[])('%s', async state => {
+const link = () => page.getByRole('link', { name: /sidebar-density/ });
+
+/** What a visitor tries first. */
+const ATTEMPTS = [
+  () => say('Is anybody there?'),
+  () => say('/fork '),
+  async () => {
+    await page.getByText('New session').first().click();
+    await page.getByRole('textbox', { name: 'Prompt' }).fill('Begin');
+    await page.keyboard.press('Enter');
+  },
+  async () => {
+    await page.getByText('Settings…').click();
+    await page.getByRole('tab', { name: 'Voice' }).click();
+    await page.locator('input[type=password]').first().fill('any key');
+    await press('Close settings');
+    await press(/hold to talk/);
+    await shown(/^0:(?!00)\d\d$/);
+    await press(/tap to send/);
+  },
+  () => link().click(),
+  () => link().click({ button: 'middle' }),
+];
+
+async function say(words: string) {
+  await open('Refactor auth middleware');
+  await shown('Welcome.');
+  await promptField(page).fill(words);
+  await promptField(page).press('Enter');
+}
+
+/** From the next load on: what the page asks of anybody but itself. Its questions to the host are text on a port. */
+async function watchWhatLeaves(): Promise<string[]> {
+  const left: string[] = [];
+  page.on('request', request => {
+    if (!/^(http:\/\/localhost:1\/|blob:)/.test(request.url())) left.push(request.url());
+  });
+  page.on('console', line => {
+    if (line.text().startsWith('{"kind":"ask"')) left.push(line.text());
+  });
+  await page.addInitScript(() => {
+    MessagePort.prototype.postMessage = new Proxy(MessagePort.prototype.postMessage, {
+      apply(post, port, args) {
+        if (typeof args[0] === 'string') console.log(args[0]);
+        return Reflect.apply(post, port, args);
+      },
+    });
+  });
+  return left;
+}
+
+async function visit(state: DemoState, walk: () => Promise<unknown>) {
   const demo = startClient(real.home, 'host/main.js', `--demo=${state}`);
   try {
     page = await attach(real.home);
     before ??= await whatIsReal();
-    await SCENARIOS[state]();
+    const left = await watchWhatLeaves();
+    await page.reload();
+    await walk();
 
     const failures = (await page.consoleMessages())
       .map(line => line.text())
       .filter(line => line.includes('[error-boundary]'));
     expect([...failures, ...(await page.pageErrors())]).toEqual([]);
-    const asked = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
-    expect(asked.filter(address => !address.startsWith('http://localhost:1/'))).toEqual([]);
+    expect(left).toEqual([]);
     expect(await whatIsReal()).toEqual(before);
     expect(before.storage).toHaveProperty('brelo_server');
   } finally {
     demo.kill();
     await demo.ended;
   }
-});
+}
+
+test.each(Object.keys(SCENARIOS) as DemoState[])('%s', state => visit(state, SCENARIOS[state]));
+
+test('what only a box or a browser could do is refused in plain words, and the CTO has nothing to show', () =>
+  visit('full', async () => {
+    for (const attempt of ATTEMPTS) {
+      await attempt();
+      await shown(REFUSAL);
+      await page.reload();
+    }
+    await press('Open the CTO overview');
+    await shown(REFUSAL);
+    await press('Dashboard');
+    await shown('blocked — question above');
+    expect(await page.getByText('Work state unavailable').count()).toBe(0);
+    await press('Open CTO settings');
+    await press(/^Activity ledger/);
+    await shown('No activity recorded yet');
+  }));

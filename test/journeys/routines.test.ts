@@ -76,6 +76,17 @@ test('a run that waits is answered from the home, and another from its notificat
   await button('Follow up').waitFor();
 });
 
+test("a run whose session can't be loaded keeps its way back", async () => {
+  await button('Open Routines').click();
+  await button(/^Daily analytics digest/).click();
+  const mend = window.box.fail('opencode:messages', 'The disk is busy');
+  await button('See transcript').click();
+  await text("Couldn't load session").waitFor();
+  mend();
+  await button('Close run').click();
+  await text('About this routine').waitFor();
+});
+
 test('a routine is made, tried, read, followed up and kept; a save that fails loses no word and makes no twin', async () => {
   const { page, box } = window;
   await button('Open Routines').click();

@@ -12,21 +12,25 @@ export interface AskpassSession {
   cleanup(): void;
 }
 
-const READ_CHANNEL =
-  "const line = require('net').connect(process.env.BRELO_ASKPASS_FILE); line.write('?'); line.pipe(process.stdout)";
+/** Both scripts run this, with ssh's prompt as its arguments. It holds nothing that cmd.exe reads within quotes. */
+const ANSWER = [
+  // A jump host's ssh doesn't get our options, and may ask for an account's password.
+  "if (/^(Enter passphrase|$)/.test(process.argv.slice(1).join(' ')) === false) process.exit(1)",
+  "const line = require('net').connect(process.env.BRELO_ASKPASS_FILE)",
+  "line.write('?')",
+  'line.pipe(process.stdout)',
+].join('; ');
 
 const SCRIPT = [
   '#!/bin/sh',
   '[ -n "$BRELO_ASKPASS_FILE" ] || exit 1',
-  // A jump host's ssh doesn't get our options, and may ask for an account's password.
-  'case "$1" in "" | "Enter passphrase"*) ;; *) exit 1 ;; esac',
-  `exec ${shellQuote(process.execPath)} -e "${READ_CHANNEL}"`,
+  `exec ${shellQuote(process.execPath)} -e ${shellQuote(ANSWER)} -- "$@"`,
 ].join('\n');
 
 const WINDOWS_SCRIPT = [
   '@echo off',
   'if "%BRELO_ASKPASS_FILE%"=="" exit /b 1',
-  `"${process.execPath}" -e "${READ_CHANNEL}"`,
+  `"${process.execPath}" -e "${ANSWER}" -- %*`,
 ].join('\r\n');
 
 export async function createAskpassSession(passphrase: string, platform: string): Promise<AskpassSession> {

@@ -165,6 +165,7 @@ export function ChatPanel(props: ChatPanelProps) {
     ) : (
       <Connecting />
     );
+    if (routineRun) return routineRun.aroundWait(wait);
     return readOnlyView ? (
       <UnshownSession {...readOnlyView} isActive={isActive}>
         {wait}

@@ -5,14 +5,24 @@ import { useStore } from '../foundation/store/store.ts';
 import { setPeekFetch } from '../transcript/media/peek.ts';
 import { createDemoApi } from './demo-api.ts';
 import { demoPeekFetch } from './fixtures/tree.ts';
+import { tellNotAvailable } from './refusals.ts';
 import { ROUTINES_T0 } from './routines/fixtures.ts';
 import { DEMO_T0, pickDemoState } from './states.ts';
 
+/** Left alone, a link would be fetched by this browser and then handed to the host. */
+function keepLinkIn(event: MouseEvent): void {
+  if (event.button > 1 || !(event.target as Element).closest('a[target=_blank]')) return;
+  event.preventDefault();
+  tellNotAvailable();
+}
+
 export function bootDemo(): void {
-  const state = pickDemoState(new URLSearchParams(location.search));
+  const query = new URLSearchParams(location.search);
+  const state = pickDemoState(query);
   setPeekFetch(demoPeekFetch);
   setWindowApi(createDemoApi(state));
-  pinDemoClock(state.startsWith('routines') ? ROUTINES_T0 : DEMO_T0);
+  pinDemoClock(query.get('state')?.startsWith('routines') ? ROUTINES_T0 : DEMO_T0);
+  for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, keepLinkIn, true);
   if (state === 'reconnecting')
     useStore.getState().setConnectionState({ state: 'reconnecting', attempt: 2, backoffMs: 5000 });
 }

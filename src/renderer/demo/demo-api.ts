@@ -5,18 +5,17 @@ import type { Stop } from '../../shared/bridge.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { boardIn, profileIn } from '../box/cto-answers.ts';
 import { annotateView } from '../stream/view/annotate.ts';
-import { demoArtifactsList } from './fixtures/artifacts.ts';
+import { demoArtifactsList, demoPages } from './fixtures/artifacts.ts';
 import { demoPermission, demoQuestion } from './fixtures/conversation.ts';
 import { demoBackgroundJobs } from './fixtures/jobs.ts';
 import { demoFindFiles, demoFsGitStatus, demoFsList, demoFsResolvePaths } from './fixtures/tree.ts';
 import { FAILED_UPDATE, FAILED_UPGRADE } from './fixtures/troubles.ts';
 import { demoActiveSessionId, demoAppConfig, demoFsListDirs, demoLaunchers } from './fixtures/workspace.ts';
 import { createLiveStream } from './live-stream.ts';
+import { NOT_AVAILABLE, refusals, tellNotAvailable } from './refusals.ts';
 import { createRoutinesStore } from './routines/store.ts';
 import { ofActive, scenarioOf } from './scenarios.ts';
 import { DEMO_EXPLORER_CWD, type DemoState } from './states.ts';
-
-const NOT_AVAILABLE = 'Not available in the demo.';
 
 const PROVIDERS = [
   { id: 'anthropic', label: 'Claude', plan: 'Claude Pro / Max', console: null, connected: true },
@@ -55,33 +54,32 @@ function explicitMethods(state: DemoState): InstalledApi {
     opencodeVersion: '0.0.0',
     capabilities: ['transcript-runs-1'],
   });
-  const statusBatch = Object.entries(status).flatMap(([session, windows]) =>
-    Object.entries(windows).map(([index, { running, subagents }]) => ({
-      session,
-      windowIndex: Number(index),
-      running,
-      subagents,
-    })),
-  );
 
   return {
+    ...refusals,
+    openExternal: async () => tellNotAvailable(),
+
     configGet: async () => demoAppConfig,
     syncSnapshot: async () => ({
       gen: 'demo',
       seq: 1,
       changed: { projects, config: demoAppConfig, stale: false },
     }),
-    onStatusEvent: tellingOnce(statusBatch),
+    onStatusEvent: tellingOnce(status),
     getClientVersion: async () => ({ version: versions.client }),
     getServerVersion: version,
     apiVersion: version,
     upgradeStatus: async () => (state === 'upgrade-failed' ? FAILED_UPGRADE : null),
     upgradeRetry: refused,
     upgradeRollback: refused,
+    authClaim: async () => ({ ok: false, kind: 'network', message: NOT_AVAILABLE }),
 
     opencodeMessages: async (sessionId, query) => viewed(messagesOf(sessionId), query?.view),
     opencodeMessage: async (sessionId, messageId, query) => {
-      const message = messagesOf(sessionId).find(({ info }) => info.id === messageId);
+      // The opening chat's messages are found under any session.
+      const message = [sessionId, demoActiveSessionId]
+        .flatMap(messagesOf)
+        .find(({ info }) => info.id === messageId);
       if (message) stream?.noteRead(message);
       return message ? viewed([message], query?.view)[0]! : null;
     },
@@ -95,7 +93,8 @@ function explicitMethods(state: DemoState): InstalledApi {
     opencodeProviderAuth: async () => ({ action: 'status', providers: PROVIDERS }),
     claudeLoginCancel: async () => ({ ok: true }),
     launchersList: async () => demoLaunchers,
-    launchersSetFlag: () => Promise.reject(new Error(NOT_AVAILABLE)),
+    forgeStatus: async () => ({ connected: false }),
+    servePageList: async () => demoPages,
     outboxList: async () => [],
     artifactsList: async ({ sessionId }) =>
       demoArtifactsList(state, sessionId, { activeSessionId: demoActiveSessionId }),
@@ -123,10 +122,11 @@ function explicitMethods(state: DemoState): InstalledApi {
     routinesMoveToChat: routines.moveToChat,
     routinesMoveBack: routines.moveBack,
 
-    // Without them the CTO's overview would greet a visitor with three failures.
+    // Without them the CTO's overview would greet a visitor with failures.
     ctoDigestGet: async () => ({ digest: null, stale: false }),
     ctoCardsGet: async () => ({ cards: [] }),
     ctoFinishedGet: async () => ({ items: [] }),
+    ctoWorkRun: async tool => (tool === 'work_list' ? { ok: true, data: { works: [] } } : refused()),
     // Nor would its drill-downs ever end their loading.
     ctoLedgerGet: async () => ({ rows: [], nextBefore: null }),
     ctoProfileGet: async () => profileIn({}),

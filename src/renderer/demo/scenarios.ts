@@ -4,18 +4,16 @@ import type { Message } from '../../shared/transcript.ts';
 import { demoMessages, previewArtifactsImageMessage } from './fixtures/conversation.ts';
 import { EXPLORER_BRANCH, explorerTranscript, explorerWorld } from './fixtures/explorer.ts';
 import { demoActiveSessionId, demoBranch, demoModels, demoWorld } from './fixtures/workspace.ts';
+import type { World } from './fixtures/world.ts';
 import {
   analyticsChatMessages,
   routineRunMessages,
   routinesExtraModels,
-  routinesProjects,
-  routinesSessionList,
-  routinesStatus,
+  routinesWorkspace,
 } from './routines/chats.ts';
 import type { DemoState } from './states.ts';
 
-interface Scenario extends Pick<typeof demoWorld, 'projects' | 'status'> {
-  sessions: (typeof demoWorld.sessions | typeof routinesSessionList)[number][];
+interface Scenario extends World {
   branch: string;
   models: ProviderModel[];
   transcript: (sessionId: string) => Message[];
@@ -37,9 +35,7 @@ const FULL: Scenario = {
 };
 
 const routines = (messages: Message[]): Partial<Scenario> => ({
-  projects: routinesProjects,
-  status: routinesStatus,
-  sessions: routinesSessionList,
+  ...routinesWorkspace,
   models: [...demoModels, ...routinesExtraModels],
   transcript: sessionId => messages.filter(({ info }) => info.sessionID === sessionId),
 });

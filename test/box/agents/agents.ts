@@ -16,6 +16,8 @@ export class Agents {
   readonly core: BoxCore;
   /** Scripts for the next prompts, whatever they say. */
   readonly next: Step[][] = [];
+  /** What the box does about a conversation that has grown long. */
+  onOutgrown: (session: ChatSession) => void = () => {};
   private readonly turns = new Map<string, AbortController>();
   private readonly gates = new Map<string, { opened: Promise<void>; open: () => void }>();
 

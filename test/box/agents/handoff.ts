@@ -3,7 +3,7 @@ import type { HandoffRecord } from '../../../src/shared/handoff.ts';
 import type { BoxCore } from '../core.ts';
 import type { ChatSession } from '../state.ts';
 
-const WRITING_MS = 2000;
+export const WRITING_MS = 2000;
 
 /** After so long at an agent's pace. */
 export const later = (core: BoxCore, ms: number, act: () => unknown) =>
@@ -57,6 +57,7 @@ export function requestHandoff(core: BoxCore, session: ChatSession, trigger: str
     successorId: null,
     state: 'requested',
     trigger,
+    ...(trigger === 'context' && { kind: 'auto' }),
     how: null,
     disposition: null,
     text: '',

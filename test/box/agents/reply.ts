@@ -71,7 +71,8 @@ export class Reply {
     else if ('handoff' in step) {
       const { id } = requestHandoff(core, session, 'agent', step.handoff);
       yield* this.call({ call: 'brelo_handoff', output: `Handoff requested.\n<!-- brelo-handoff:${id} -->` });
-    } else if ('progress' in step) {
+    } else if ('outgrown' in step) this.agents.onOutgrown(session);
+    else if ('progress' in step) {
       session.progress = step.progress && { sessionID: session.id, ...step.progress };
       core.send({
         kind: 'progress.updated',

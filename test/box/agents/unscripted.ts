@@ -166,6 +166,12 @@ export const CUES: [cue: RegExp, words: string, what: string, steps: Step[]][] =
       { handoff: 'Migrate staging.' },
     ],
   ],
+  [
+    /\bcontext\b/i,
+    'context',
+    'fills its context: the box hands off as the mode says',
+    [read('docs/billing.md'), { say: 'I have read all of it, and that was a lot.\n' }, { outgrown: true }],
+  ],
   [/\blong\b/i, 'long', 'writes forty paragraphs', longProse],
   [/\bcut\b/i, 'cut', 'is cut off', [{ say: 'Rows that were written during the' }, { cut: 'output-cap' }]],
   [

@@ -1,8 +1,9 @@
 /** Handoffs: their records, and the sessions that are started from them. */
 import type { HandoffMode, HandoffRecord, HandoffSessionInfo } from '../../../src/shared/handoff.ts';
 import type { Agents } from '../agents/agents.ts';
-import { amend, changeHandoff, later, requestHandoff, writeHandoff } from '../agents/handoff.ts';
+import { amend, changeHandoff, later, requestHandoff, WRITING_MS, writeHandoff } from '../agents/handoff.ts';
 import { type Family, findWindow, nextIndex } from '../core.ts';
+import type { ChatSession } from '../state.ts';
 
 const STARTING_MS = 600;
 
@@ -18,6 +19,7 @@ export class Handoffs {
 
   constructor(agents: Agents) {
     this.agents = agents;
+    agents.onOutgrown = session => this.raise(session);
   }
 
   family(): Family {
@@ -33,8 +35,7 @@ export class Handoffs {
           if (['starting', 'committed'].includes(this.record(id).state)) throw new Error('already_started');
           const record = this.record(id, 'ready');
           if (how === 'clear' && core.session(record.fromSessionId).running) throw new Error('busy');
-          later(core, STARTING_MS, () => this.commit(record));
-          return { handoff: changeHandoff(core, record, { state: 'starting', how, disposition }) };
+          return { handoff: this.start(record, { how, disposition }) };
         },
         'handoff:retry': ({ id }) => ({
           handoff: writeHandoff(core, this.record(id, 'failed'), 'condensed'),
@@ -52,6 +53,24 @@ export class Handoffs {
         },
       },
     };
+  }
+
+  private start(record: HandoffRecord, way: Pick<HandoffRecord, 'how' | 'disposition'>) {
+    const { core } = this.agents;
+    later(core, STARTING_MS, () => this.commit(record));
+    return changeHandoff(core, record, { state: 'starting', ...way });
+  }
+
+  /** Unasked. With "auto" it also starts it, unless the agent works again by then. */
+  private raise(session: ChatSession) {
+    const { core } = this.agents;
+    const mode = this.modes.get(session.id) ?? 'suggest';
+    if (mode === 'off') return;
+    const record = requestHandoff(core, session, 'context');
+    later(core, WRITING_MS, () => {
+      if (mode === 'auto' && record.state === 'ready' && !session.running)
+        this.start(record, { how: 'clear', disposition: 'send' });
+    });
   }
 
   private record(id: string, ...states: string[]): HandoffRecord {

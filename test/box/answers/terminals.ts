@@ -2,13 +2,12 @@
  * The box's ptys. Each runs a real shell of this machine, as the user who runs the box, in a throw-away home with a
  * copy of the box's files. A launcher may run a script of ours instead: see `launchers`.
  */
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join, posix } from 'node:path';
+import { existsSync } from 'node:fs';
 import { spawn } from '@lydell/node-pty';
 import type { PtySpawn } from '../../../src/shared/box-calls.ts';
 import type { PtyEvent } from '../../../src/shared/events.ts';
 import type { BoxCore, Family } from '../core.ts';
+import { HomeCopy } from '../home-copy.ts';
 import { absolute, HOME } from '../state.ts';
 
 /** What a program can do to its terminal. */
@@ -31,22 +30,16 @@ const PROMPT = String.raw`\[\e[32m\]dev@box \[\e[34m\]\w\[\e[0m\] $ `;
 /** A client listens once it has the answer to its spawn, and no program is quicker than that. */
 const START_UP_MS = 100;
 
-/** A program that is ending may still write there, as an editor saves its state. */
-function removeHome(home: string, tries = 5) {
-  try {
-    rmSync(home, { recursive: true, force: true });
-  } catch (error) {
-    if (tries === 1) throw error;
-    removeHome(home, tries - 1);
-  }
-}
+/** When a shell has been quiet for so long, the box takes over what it wrote. */
+const SETTLE_MS = 100;
 
 export class Terminals {
   /** Scripts by launcher id. The id "shell" stands in for the plain shell; any other launcher gets that too. */
   readonly launchers = new Map<string, Launcher>();
   private readonly running = new Map<string, Program>();
   private readonly core: BoxCore;
-  private home: string | undefined;
+  private home: HomeCopy | undefined;
+  private settling: NodeJS.Timeout | undefined;
 
   constructor(core: BoxCore) {
     this.core = core;
@@ -65,7 +58,8 @@ export class Terminals {
 
   readonly stop = () => {
     for (const sessionKey of [...this.running.keys()]) this.kill(sessionKey);
-    if (this.home) removeHome(this.home);
+    clearTimeout(this.settling);
+    this.home?.remove();
     this.home = undefined;
     process.off('exit', this.stop);
   };
@@ -95,13 +89,17 @@ export class Terminals {
   }
 
   private readonly shell: Launcher = (screen, { cwd, cols, rows }) => {
-    const home = this.copyHome();
-    const folder = join(home, posix.relative(HOME, absolute(cwd || HOME)));
+    const { folder: home, pathOf } = this.copyHome();
+    const folder = pathOf(absolute(cwd || HOME));
     const env = { HOME: home, PATH: process.env.PATH, LANG: 'C.UTF-8', PS1: PROMPT, HISTFILE: '' };
     const options = { name: 'xterm-256color', cols, rows, env, cwd: existsSync(folder) ? folder : home };
     const pty = spawn('bash', ['--noprofile', '--norc'], options);
     let ended = false;
-    pty.onData(screen.print);
+    pty.onData(data => {
+      screen.print(data);
+      clearTimeout(this.settling);
+      this.settling = setTimeout(() => this.home?.sync(), SETTLE_MS).unref();
+    });
     pty.onExit(({ exitCode }) => {
       ended = true;
       screen.exit(exitCode);
@@ -113,18 +111,12 @@ export class Terminals {
     };
   };
 
-  private copyHome(): string {
-    if (this.home) return this.home;
-    const home = mkdtempSync(join(tmpdir(), 'brelo-box-'));
-    this.home = home;
-    process.on('exit', this.stop);
-    const { files, folders } = this.core.state;
-    for (const path of [...folders, ...files.keys()].filter(each => each.startsWith(`${HOME}/`))) {
-      const copy = join(home, posix.relative(HOME, path));
-      const content = files.get(path);
-      mkdirSync(content === undefined ? copy : dirname(copy), { recursive: true });
-      if (content !== undefined) writeFileSync(copy, content);
+  private copyHome(): HomeCopy {
+    if (this.home) this.home.sync();
+    else {
+      this.home = new HomeCopy(this.core.state);
+      process.on('exit', this.stop);
     }
-    return home;
+    return this.home;
   }
 }

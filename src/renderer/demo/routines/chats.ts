@@ -1,7 +1,7 @@
 /** The projects and chats around the routines, with the two transcripts that tell of one. */
-import type { ProviderModel } from '../../../shared/chat.ts';
 import type { Message, MessageInfo, TextPart, ToolPart } from '../../../shared/transcript.ts';
-import type { Project } from '../../../shared/workspace.ts';
+import { model } from '../fixtures/workspace.ts';
+import { type DemoChat, quietChat, worldOf } from '../fixtures/world.ts';
 import {
   at,
   BASELINES,
@@ -12,78 +12,33 @@ import {
   MEMORY_NOW,
   minutesAgo,
   ROUTINES_ACTIVE_SESSION,
+  ROUTINES_T0,
   TO_IGNORE,
 } from './fixtures.ts';
 
-/** By project: each chat's name, its session, and how many minutes it has been quiet. */
-const CHATS: [project: string, chats: [name: string, id: string, quiet: number][]][] = [
-  [
-    'tesko',
-    [
-      ['Analytics review', ROUTINES_ACTIVE_SESSION, 6],
-      ['Onboarding emails', 'ses_routines_onboarding', 120],
-    ],
+const CHATS: Record<string, DemoChat[]> = {
+  tesko: [
+    quietChat(ROUTINES_ACTIVE_SESSION, 'Analytics review', 6, { active: true }),
+    quietChat('ses_routines_onboarding', 'Onboarding emails', 120),
   ],
-  [
-    'vorrel-ui',
-    [
-      ['Deploy new billing service', 'ses_routines_billing', 2],
-      ['Investigate 500s in /api', 'ses_routines_500s', 8],
-      ['Refactor auth middleware', 'ses_routines_auth', 1440],
-    ],
+  'vorrel-ui': [
+    quietChat('ses_routines_billing', 'Deploy new billing service', 2),
+    quietChat('ses_routines_500s', 'Investigate 500s in /api', 8),
+    quietChat('ses_routines_auth', 'Refactor auth middleware', 1440),
   ],
-  ['lumerant', [['Add CSV export', 'ses_routines_csv', 14]]],
-  ['marketing', []],
-];
+  lumerant: [quietChat('ses_routines_csv', 'Add CSV export', 14)],
+  marketing: [],
+};
 
-export const routinesProjects: Project[] = CHATS.map(([project, chats]) => ({
-  tmuxSession: project,
-  defaultCwd: folderOf(project),
-  attached: true,
-  windows: chats.map(([name, id], index) => ({
-    index,
-    name,
-    active: id === ROUTINES_ACTIVE_SESSION,
-    paneCurrentPath: folderOf(project),
-    opencodeSessionId: id,
-  })),
-}));
-
-export const routinesSessionList = CHATS.flatMap(([project, chats]) =>
-  chats.map(([title, id, quiet]) => ({
-    id,
-    slug: title.toLowerCase().replace(/[^a-z0-9]+/g, '-'),
-    title,
-    directory: folderOf(project),
-    time: { created: minutesAgo(quiet + 30), updated: minutesAgo(quiet) },
-    model: { id: 'claude-opus-4-7', providerID: 'anthropic' },
-  })),
+export const routinesWorkspace = worldOf(
+  Object.entries(CHATS).map(([project, chats]) => [project, folderOf(project), chats]),
+  ROUTINES_T0,
 );
 
-/** By project and window index. */
-export const routinesStatus = Object.fromEntries(
-  CHATS.map(([project, chats]) => [
-    project,
-    Object.fromEntries(
-      chats.map(([, , quiet], index) => [
-        index,
-        { running: false, subagents: 0, attention: false, lastMessageAt: minutesAgo(quiet) },
-      ]),
-    ),
-  ]),
-);
+export const routinesSessionList = routinesWorkspace.sessions;
 
-export const routinesExtraModels: ProviderModel[] = [
-  {
-    id: 'claude-sonnet-5-5',
-    providerID: 'anthropic',
-    name: 'Sonnet 5.5',
-    status: 'active',
-    enabled: true,
-    limit: { context: 1_000_000, output: 32_000 },
-    capabilities: { toolcall: true, input: ['text', 'image'], output: ['text'] },
-    variants: [{ id: 'low' }, { id: 'medium' }, { id: 'high' }],
-  },
+export const routinesExtraModels = [
+  model('claude-sonnet-5-5', 'Sonnet 5.5', { variants: [{ id: 'low' }, { id: 'medium' }, { id: 'high' }] }),
 ];
 
 type Span = { start: number; end: number };

@@ -65,7 +65,7 @@ export const run = (of: Routine, given: Given<RoutineRun, 'id' | 'seq' | 'status
 });
 
 export const DIGEST_PROMPT =
-  "Run $posthog-digest for yesterday. Compare the figures with the baselines you remember. Report only changes beyond ±10% or new errors; otherwise say that there's nothing new.";
+  "Run $posthog-digest for yesterday. Compare its figures to the baselines you remember. Report only changes beyond ±10% or new errors; otherwise say that there's nothing new.";
 
 export const BASELINES = [
   '## Baselines',

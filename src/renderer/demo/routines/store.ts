@@ -77,7 +77,7 @@ export function demoWorld(): RoutinesWorld {
 
 const PREVIEW: ConvertPreview = {
   instructions:
-    "Write up what changed in the billing service over the last seven days: merged pull requests that touch it, migrations that were run, and webhook failures seen by the error tracker. Compare it with the previous week's write-up.",
+    "Write up what changed in the billing service over the last seven days: merged pull requests that touch it, migrations that were run, and webhook failures seen by the error tracker. Compare these with the previous week's write-up.",
   memory: [
     '- Billing lives in services/billing and deploys on every',
     '  merge to main.',

@@ -24,6 +24,8 @@ export interface RoutineRunFrame {
   report: ReactNode;
   /** In place of the composer's figures and buttons. */
   hint: string;
+  /** Keeps the ways out around what stands in for a chat that isn't loaded. */
+  aroundWait: (wait: ReactNode) => ReactNode;
 }
 
 /** A run's session, for whoever draws it as a chat. */

@@ -6,6 +6,7 @@ import { Tag } from '../../foundation/kit/labels.tsx';
 import { countOf } from '../../rules/format.ts';
 import { MessageBubble } from '../../transcript/list/message-row.tsx';
 import { runCrumbLabel } from '../dates.ts';
+import { RoutinesPage } from '../pages/frame.tsx';
 import { Crumbs, Disclosure, Instructions, MemoryWell } from '../pieces.tsx';
 import { beginOf, dotted, hasReportView, runFigures, startedText, triggerLabel } from '../runs.ts';
 import { cadenceText } from '../schedule.ts';
@@ -24,15 +25,17 @@ export const CloseRunButton = ({ backTo, onClick }: { backTo: string; onClick: (
   />
 );
 
-export function routineHeaderChrome({ run, routine, onBack, onOpenRoutine, onKeep }: RoutineRunBinding) {
-  const path = [
-    { label: 'Routines', onClick: onBack },
-    { label: routine.name, onClick: onOpenRoutine },
-    { label: runCrumbLabel(beginOf(run)) },
-  ];
+const pathTo = ({ run, routine, onBack, onOpenRoutine }: RoutineRunBinding) => [
+  { label: 'Routines', onClick: onBack },
+  { label: routine.name, onClick: onOpenRoutine },
+  { label: runCrumbLabel(beginOf(run)) },
+];
+
+export function routineHeaderChrome(binding: RoutineRunBinding) {
+  const { run, onOpenRoutine, onKeep } = binding;
   const where = run.worktree?.branch ?? 'read-only';
   return {
-    crumb: <Crumbs path={path} />,
+    crumb: <Crumbs path={pathTo(binding)} />,
     tag: (
       <span className={styles.tag}>
         <Tag size="sm" title={where} icon={run.worktree ? <GitBranch size={12} /> : <Eye size={12} />}>
@@ -125,4 +128,13 @@ export const routineRunFrame = (binding: RoutineRunBinding): RoutineRunFrame => 
   prompt: PROMPT,
   report: hasReportView(binding.run) ? REPORT : null,
   hint: 'Replies stay with this run · “Keep in sidebar” makes it a normal session',
+  aroundWait: wait => (
+    <RoutinesPage
+      path={pathTo(binding)}
+      right={<CloseRunButton backTo="the routine" onClick={binding.onOpenRoutine} />}
+    >
+      <RoutineRunBar {...binding} />
+      {wait}
+    </RoutinesPage>
+  ),
 });

@@ -1,0 +1,19 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { nextCronRun } from '../../routines/cron.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+// In Los Angeles the clocks change before the weekly routines run again.
+test.each([
+  ['Europe/Paris', '2025-10-30T09:01Z'],
+  ['America/Los_Angeles', '2025-10-30T17:01Z'],
+])('in %s it is 10:01, and each next run is the one that its schedule names', async (zone, instant) => {
+  vi.stubEnv('TZ', zone);
+  vi.resetModules();
+  const { createRoutinesStore } = await import('./store.ts');
+  const { now, routines } = await createRoutinesStore().summary();
+  expect(now).toBe(Date.parse(instant));
+  expect(routines.map(({ nextRunAt }) => nextRunAt)).toEqual(
+    routines.map(({ cron, enabled }) => (enabled ? nextCronRun(cron, Date.parse(instant)) : null)),
+  );
+});
