@@ -31,6 +31,21 @@ function replaceMessages(turns: Turn[]) {
   core.stream(session.id, 'transcriptStale');
 }
 
+test('todos that the agent wrote in a shape of its own leave the transcript standing', async () => {
+  const todos = [
+    { title: 'No content' },
+    null,
+    'Bare words',
+    { content: 'Count the rows', status: 'pending' },
+  ];
+  replaceMessages([['Plan it', [{ call: 'todowrite', input: { todos } }, { say: 'It is planned.' }]]]);
+  const { page } = client;
+  await page.getByRole('region', { name: 'Todo' }).or(page.getByRole('alert')).first().waitFor();
+  expect(await page.getByRole('alert').allTextContents()).toEqual([]);
+  await page.getByText('It is planned.').waitFor();
+  await page.getByText('Count the rows').waitFor();
+});
+
 test('a transcript that has grown at its head and is then replaced shows its new rows', async () => {
   const { box, page } = client;
   const turn = (answer: string): Turn => [

@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest';
 import { boxVersion, installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
+import { transcript } from '../../../test/support/transcript-notation.ts';
 import type { InstalledApi } from '../../shared/api.ts';
 import { NO_WRITING, writingAt } from '../composer/writing.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
@@ -224,4 +225,24 @@ test('an agent that stays blocked has its mark again after an answer has taken i
   useStore.getState().setChatAttention('s', null);
   emit('onProgressUpdated', { sessionID: 's' });
   await waitFor(() => expect(mark()).toBe('blocked'));
+});
+
+test.each([
+  ['a chat', {}, 'Quote, Quote in new session'],
+  ['a chat without a window', { tmuxSession: null, windowIndex: null }, 'Quote'],
+  [
+    'a previous session',
+    { tmuxSession: null, windowIndex: null, readOnlyView: { label: 'Before', onBack() {} } },
+    '',
+  ],
+])('a selection in %s offers only what can be done there', async (_, place, offered) => {
+  vi.spyOn(Range.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(20, 40, 100, 18));
+  install({ opencodeMessages: async () => transcript('u: say') });
+  render(<ChatPanel {...props} {...place} />);
+  const list = await screen.findByRole('region', { name: 'Transcript' });
+  list.append('Words to quote');
+  document.getSelection()!.selectAllChildren(list);
+  fireEvent.pointerUp(list);
+  const buttons = screen.queryAllByRole('button', { name: /^Quote/ });
+  expect(buttons.map(({ textContent }) => textContent).join(', ')).toBe(offered);
 });

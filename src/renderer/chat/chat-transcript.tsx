@@ -65,7 +65,7 @@ export const ChatTranscript = memo(function ChatTranscript({
 
   return (
     <div ref={area} className={styles.area}>
-      {!viewOnly && <Quoting parts={parts} sender={sender} scroll={scroll} />}
+      <Quoting parts={parts} sender={sender} viewOnly={viewOnly} scroll={scroll} />
       <ExplorerOwnerContext value={owner}>
         <Transcript
           transcript={transcript}
@@ -135,11 +135,11 @@ function useFollowing(
   });
 }
 
-interface QuotingProps extends Pick<ChatTranscriptProps, 'parts' | 'sender'> {
+interface QuotingProps extends Pick<ChatTranscriptProps, 'parts' | 'sender' | 'viewOnly'> {
   scroll: TranscriptScroll;
 }
 
-function Quoting({ parts: { composer, transcript }, sender, scroll }: QuotingProps) {
+function Quoting({ parts: { composer, transcript }, sender, viewOnly, scroll }: QuotingProps) {
   const toolbarRef = useRef<HTMLDivElement>(null);
   const scrollerRef = useMemo(
     () => ({
@@ -163,8 +163,8 @@ function Quoting({ parts: { composer, transcript }, sender, scroll }: QuotingPro
     <QuoteToolbar
       quote={quote}
       toolbarRef={toolbarRef}
-      onQuote={quoteNow}
-      onQuoteNewSession={quoteNewSessionNow}
+      onQuote={viewOnly ? undefined : quoteNow}
+      onQuoteNewSession={sender.actions.canFork ? quoteNewSessionNow : undefined}
     />
   );
 }

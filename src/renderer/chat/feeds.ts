@@ -15,7 +15,7 @@ import type { StaleCache } from '../header/context-pill.tsx';
 import { failureText } from '../rules/failures.ts';
 import { keepSame, sharedHead } from '../rules/keep-same.ts';
 import { modelRefIn } from '../rules/models.ts';
-import { isTodoWrite, partsOf, readOnce } from '../rules/parts.ts';
+import { isTodoWrite, partsOf, readOnce, readTodos } from '../rules/parts.ts';
 import { numOrNull, strOrNull } from '../rules/values.ts';
 import type { LiveFields } from '../stream/live-fields.ts';
 import type { SessionStream } from '../stream/session-stream.ts';
@@ -131,8 +131,8 @@ export function useContextFigures(stream: SessionStream, activeModel: ProviderMo
 const todosIn = readOnce((message): TodoItem[] | null => {
   const lists = partsOf(message)
     .filter(isTodoWrite)
-    .map(({ state }) => state?.input?.todos);
-  return (lists.findLast(list => Array.isArray(list) && list.length > 0) as TodoItem[] | undefined) ?? null;
+    .map(({ state }) => readTodos(state?.input?.todos));
+  return lists.findLast(list => list.length > 0) ?? null;
 });
 
 /** Finds the last list of todos. Of the messages that it has searched before, it reads none again. */

@@ -45,6 +45,11 @@ export class SessionActions {
     }
   }
 
+  /** A copy gets a window beside this session's, so there has to be one. */
+  get canFork(): boolean {
+    return Boolean(this.place.tmuxSession);
+  }
+
   /** With a text for it, the copy comes to the front and has that in its composer. */
   fork = (seedText?: string): Promise<string | null> =>
     this.attempt(async () => {

@@ -17,8 +17,8 @@ export interface Created extends CreatedPlace {
 export function takeCreated(reply: CreatedSession | Project[], knownName?: string): Created {
   // Older boxes answer with their projects alone, and name nothing.
   const created: Partial<CreatedSession> = Array.isArray(reply) ? { projects: reply } : reply;
-  const { name, sessionId, windowIndex, projects = [] } = created;
-  useStore.getState().applyProjects(projects);
+  const { name, sessionId, windowIndex, projects } = created;
+  if (projects) useStore.getState().applyProjects(projects);
   const projectName = knownName ?? name;
   if (!projectName) throw new Error("The box didn't report the new session's name.");
   const window = findWindow({ projectName, windowIndex });

@@ -1,5 +1,6 @@
 /** What a message's parts are to the transcript: which draw, which join a run, which have cards of their own. */
-import type { BackgroundResultPart, Message, Part, ToolPart } from '../../shared/transcript.ts';
+import type { BackgroundResultPart, Message, Part, TodoItem, ToolPart } from '../../shared/transcript.ts';
+import { listOf, recordOf } from './values.ts';
 
 /** The box may leave the list out. */
 export const partsOf = (message: Message): Part[] => message.parts ?? [];
@@ -40,6 +41,13 @@ export const isRunPart = (part: Part): boolean =>
 /** Todo lists draw in their own card, not among the tool calls. */
 export const isTodoWrite = (part: Part): part is ToolPart =>
   part.type === 'tool' && (part.tool === 'todowrite' || part.tool === 'todo_write');
+
+/** The model writes these itself, not always as it should. A sound list stays the same object. */
+export function readTodos(list: unknown): TodoItem[] {
+  const todos = listOf(list);
+  const isTodo = (todo: unknown): todo is TodoItem => typeof recordOf(todo).content === 'string';
+  return todos.every(isTodo) ? todos : todos.filter(isTodo);
+}
 
 export const isBackgroundResultPart = (part: Part): part is BackgroundResultPart =>
   part.type === 'background-result';

@@ -8,6 +8,11 @@ test('a long quote keeps its beginning and its end', () => {
   expect(buildQuoteBlock(' \n ')).toBeNull();
 });
 
+test('a quote is not cut in the middle of a character', () => {
+  const quote = buildQuoteBlock(`a${'🙂'.repeat(150)}b`);
+  expect(quote).toBe(`> a${'🙂'.repeat(69)} … ${'🙂'.repeat(39)}b\n\n`);
+});
+
 test.each([
   ['\n \r\n  code\n  \n', '  code'],
   ['a\n\nb  ', 'a\n\nb  '],

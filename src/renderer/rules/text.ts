@@ -6,8 +6,13 @@ const QUOTE_MAX = 240;
 const QUOTE_HEAD = 140;
 const QUOTE_TAIL = 80;
 
-export const truncateMiddle = (text: string, max: number, head: number, tail: number): string =>
-  text.length <= max ? text : `${text.slice(0, head).trimEnd()} … ${text.slice(-tail).trimStart()}`;
+/** A cut may fall into an emoji. What is left of it is no text that a model's provider has to take. */
+const HALF_CHARACTERS = /\p{Surrogate}/gu;
+
+export function truncateMiddle(text: string, max: number, head: number, tail: number): string {
+  if (text.length <= max) return text;
+  return `${text.slice(0, head).trimEnd()} … ${text.slice(-tail).trimStart()}`.replace(HALF_CHARACTERS, '');
+}
 
 /** A markdown quote of what was selected, or null when that was only white space. */
 export function buildQuoteBlock(

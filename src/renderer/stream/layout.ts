@@ -67,7 +67,7 @@ export function layoutTranscript(
 /** Of the visible parts, text that is only white space draws nothing, and thinking may be hidden. */
 function draws(part: Part, showThinking: boolean): boolean {
   if (part.type === 'text') return /\S/.test(part.text);
-  return part.type !== 'reasoning' || (showThinking && /[^\r\n]/.test(part.text));
+  return part.type !== 'reasoning' || (showThinking && /[^\r\n]/.test(part.text ?? ''));
 }
 
 const fallbackGroup = (message: Message, items: Part[]): ToolGroup => ({

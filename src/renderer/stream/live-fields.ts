@@ -7,6 +7,7 @@ import type {
   QuestionRequest,
 } from '../../shared/chat.ts';
 import type { TodoItem, TruncationInfo } from '../../shared/transcript.ts';
+import { readTodos } from '../rules/parts.ts';
 import { isNonEmptyText, isObj, numOrNull, recordOf, textIn } from '../rules/values.ts';
 
 export interface StepTokens {
@@ -150,7 +151,7 @@ export function changeBy(sub: string, payload: unknown, held: LiveFields): Parti
       return Array.isArray(frame[sub]) ? { [sub]: frame[sub].filter(isRequest) } : undefined;
     case 'todos':
       return Array.isArray(frame.active)
-        ? { liveTodos: frame.active.filter(isObj) as unknown as TodoItem[], todosDismissed: false }
+        ? { liveTodos: readTodos(frame.active), todosDismissed: false }
         : undefined;
     case 'truncation': {
       if (!isNonEmptyText(messageID) || !frame.kind) return undefined;

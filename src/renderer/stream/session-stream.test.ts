@@ -322,6 +322,16 @@ test('what the inbox answers to a read from before the line was down no longer c
   expect(stream.fields.inboxItems).toEqual([{ id: 'waits' }]);
 });
 
+test('todos that were told before the line was down give way to those of the transcript', () => {
+  frame('todos', { active: [{ content: 'Count the rows', status: 'in_progress' }] });
+  frame('resync', {}, '');
+  expect(stream.fields.liveTodos).toBeNull();
+  // A list that the box has put away doesn't come back by it.
+  frame('todos', { active: [] });
+  frame('resync', {}, '');
+  expect(stream.fields.liveTodos).toEqual([]);
+});
+
 test('a panel that is hidden before a changed message is fetched asks nothing, and owes it', async () => {
   frame('messageChanged', { messageID: 'a1' });
   transcript.setActive(false);

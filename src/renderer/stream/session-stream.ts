@@ -252,6 +252,8 @@ export class SessionStream {
     this.refreshContext();
     // The end of these may have been missed. Of subagents, the transcript tells.
     this.store.setState({ retryInfo: null, compactionState: null, liveChildStatus: new Map() });
+    // So it does of todos, which may have moved on.
+    if (this.fields.liveTodos?.length) this.store.setState({ liveTodos: null });
   }
 
   private hear(sub: string, payload: unknown): void {

@@ -14,8 +14,9 @@ const UNPLACED = { top: -9999, left: -9999 };
 interface QuoteToolbarProps {
   quote: Quote | null;
   toolbarRef: RefObject<HTMLDivElement | null>;
-  onQuote: () => void;
-  onQuoteNewSession: () => void;
+  /** Each is left out where it can't be done. */
+  onQuote?: () => void;
+  onQuoteNewSession?: () => void;
 }
 
 /** Stands above a selection and takes it into the composer. */
@@ -30,7 +31,7 @@ export function QuoteToolbar({ quote, toolbarRef, onQuote, onQuoteNewSession }: 
       left: clamp(quote.left, window.innerWidth - offsetWidth),
     });
   }, [quote, toolbarRef]);
-  if (!quote) return null;
+  if (!quote || !(onQuote || onQuoteNewSession)) return null;
   return createPortal(
     <div
       ref={toolbarRef}
@@ -39,12 +40,16 @@ export function QuoteToolbar({ quote, toolbarRef, onQuote, onQuoteNewSession }: 
       className={classes('brelo-quote-toolbar', styles.toolbar)}
       style={place}
     >
-      <Button tone="ghost" size="sm" onClick={onQuote}>
-        Quote
-      </Button>
-      <Button tone="ghost" size="sm" onClick={onQuoteNewSession}>
-        Quote in new session
-      </Button>
+      {onQuote && (
+        <Button tone="ghost" size="sm" onClick={onQuote}>
+          Quote
+        </Button>
+      )}
+      {onQuoteNewSession && (
+        <Button tone="ghost" size="sm" onClick={onQuoteNewSession}>
+          Quote in new session
+        </Button>
+      )}
     </div>,
     document.body,
   );

@@ -98,6 +98,8 @@ test('earlier messages are offered from a hundred on, until all are there', asyn
   const view = render(list());
   expect(screen.queryByText('Load earlier messages')).toBeNull();
   transcript.setMessages(all.slice(-100));
+  // A prompt that waits in its card is one of the hundred.
+  view.rerender(list({ pendingIds: new Set(['m120']) }));
   fireEvent.click(await screen.findByText('Load earlier messages'));
   await expect.poll(() => transcript.messages?.length).toBe(120);
   await expect.poll(() => view.container.querySelector('button')).toBeNull();
@@ -117,4 +119,12 @@ test('a jump waits until its message is there and its panel is shown', async () 
   await expect.poll(() => jump.mock.calls).toEqual([[1]]);
   expect(window.__breloPendingMessageScroll).toBeNull();
   await expect.poll(() => document.querySelector('.brelo-message-flash')?.textContent).toContain('Prose.');
+});
+
+test('a thought that has no text yet draws nothing', () => {
+  const [question, thought] = messages('u: say / a: think');
+  Object.assign(thought!.parts[0]!, { text: undefined });
+  transcript.setMessages([question!, thought!]);
+  render(list({ showThinking: true }));
+  expect([rows(), screen.queryByText('Reload')]).toEqual(['m1', null]);
 });

@@ -62,6 +62,8 @@ export interface TranscriptProps {
 
 interface TranscriptViewProps extends TranscriptProps, Pick<LiveFields, 'running' | 'finishByMessageId'> {
   messages: Message[];
+  /** It holds as many messages as a first load brings, be they shown or not. */
+  isLong: boolean;
   loadedAll: boolean;
   executed: LiveFields['commandByMessageId'];
   runMap: RunMap;
@@ -79,6 +81,7 @@ export function Transcript(props: TranscriptProps) {
       <RestingView
         {...props}
         messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
+        isLong={(messages?.length ?? 0) >= TRANSCRIPT_TAIL_LIMIT}
         loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
         running={useLive(stream.store, fields => fields.running)}
         finishByMessageId={useLive(stream.store, fields => fields.finishByMessageId)}
@@ -113,6 +116,7 @@ function TranscriptView({
   backgroundCards = NO_CARDS,
   children,
   messages,
+  isLong,
   loadedAll,
   running,
   finishByMessageId: truncations,
@@ -144,7 +148,6 @@ function TranscriptView({
   };
 
   const last = rows.messages.at(-1);
-  const isLong = messages.length >= TRANSCRIPT_TAIL_LIMIT;
   const context: ListContext = {
     rows: rows.messages,
     firstIndex: rows.firstIndex,
