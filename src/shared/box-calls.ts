@@ -57,11 +57,11 @@ import type {
   PromptRequest,
   ProviderModel,
   QuestionRequest,
-  ResolvedMention,
   SearchReply,
   SlashCommand,
 } from './chat.ts';
 import type { AppConfig, ModelRef } from './config.ts';
+import type { CtoConversationState, CtoSubmitInput } from './cto.ts';
 import type { OpencodeReference, ReferenceUpsert } from './extensions.ts';
 import type {
   CloneStatus,
@@ -668,16 +668,8 @@ interface ServiceCalls {
   'background:status': (input: Record<string, never>) => BudgetStatus;
   'quota:read': () => QuotaPayload;
   'cto:conversation-open': () => { sessionId: string; generation: number };
-  'cto:conversation-state': () => Loose;
-  'cto:conversation-submit': (input: {
-    id: string;
-    text: string;
-    expectedGeneration?: number;
-    model?: ModelSelection;
-    attachments?: PromptAttachment[];
-    mentions?: ResolvedMention[];
-    agent?: string;
-  }) => unknown;
+  'cto:conversation-state': () => CtoConversationState;
+  'cto:conversation-submit': (input: CtoSubmitInput) => unknown;
   'cto:conversation-interrupt': (input: { id: string }) => { status: string };
 }
 

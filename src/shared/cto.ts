@@ -1,5 +1,5 @@
 /** The overseeing agent's overview and conversation, as the page holds them once they have been read. */
-import type { BoxArgs } from './box-calls.ts';
+import type { ModelSelection, PromptAttachment, ResolvedMention } from './chat.ts';
 
 export interface CardOption {
   label: string;
@@ -120,4 +120,68 @@ export interface CtoConversationState {
   droppedByPolicy: { id: string; origin: string; createdAt: number }[];
 }
 
-export type CtoSubmitInput = BoxArgs<'cto:conversation-submit'>[0];
+export interface CtoSubmitInput {
+  /** Made by the client. The box takes a repeated one for a retry. */
+  id: string;
+  text: string;
+  expectedGeneration?: number;
+  model?: ModelSelection;
+  attachments?: PromptAttachment[];
+  mentions?: ResolvedMention[];
+  agent?: string;
+}
+
+/** One entry of the tool "work_list". */
+export interface WorkItem {
+  id: string;
+  objective?: string;
+  state: string;
+  waitingReason?: string;
+  deliveryTarget?: { kind?: string; baseBranch?: string; releaseTarget?: string; instance?: string };
+  spec?: { hash?: string };
+}
+
+/** A fact that was observed about a work. Its kind says which of the fields it has. */
+export interface WorkClaim {
+  kind: string;
+  superseded?: boolean;
+  specHash?: string;
+  observedAt?: number;
+  reviewerModel?: string;
+  headSha?: string;
+  note?: string;
+  prNumber?: number;
+  artifact?: { identity?: string; version?: string };
+  observedSha?: string;
+  expectedSha?: string;
+  observedVersion?: string;
+  expectedVersion?: string;
+  checks?: { passed?: boolean }[];
+}
+
+export interface OperationReceipt {
+  op: string;
+  status: string;
+  resultCode?: string;
+  superseded?: boolean;
+}
+
+export interface WorkAttempt {
+  stage: string;
+  status: string;
+  headSha?: string;
+  reviewerModel?: string;
+  note?: string;
+  superseded?: boolean;
+}
+
+/** What the tool "work_inspect" knows of one work. Lists begin with their oldest. */
+export interface WorkInspection {
+  spec?: { hash?: string };
+  claims?: WorkClaim[];
+  operations?: OperationReceipt[];
+  /** The operations that still run. */
+  unresolvedReceipts?: { op: string }[];
+  attempts?: WorkAttempt[];
+  targetLive?: boolean | 'ambiguous';
+}

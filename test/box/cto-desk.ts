@@ -1,6 +1,7 @@
 /** What the overseeing agent has on its desk, and a busy day of it. */
 import type { CtoSubmission, CtoSubmitInput } from '../../src/shared/cto.ts';
 import type { BoxCore } from './core.ts';
+import { busyWorks, type Work } from './cto-works-fixture.ts';
 import type { ChatSession } from './state.ts';
 
 type Row = Record<string, unknown>;
@@ -12,7 +13,7 @@ export interface CtoDesk {
   held: Row[];
   tonight: Row[];
   window: { state: string; pinnedOrder: string[] };
-  works: (Row & { inspection: Row })[];
+  works: Work[];
   binding: { sessionId: string; generation: number } | null;
   submissions: (CtoSubmission & { input: CtoSubmitInput })[];
 }
@@ -48,7 +49,6 @@ export function unblock(core: BoxCore, given: { sessionId: string } | { key: str
 }
 
 const MINUTE = 60_000;
-const SHA = '9f2c41d7be03a6c58e1f70b4d92a3c6e5b8017fa';
 
 export function busyCto({ state }: BoxCore, blocked: ChatSession) {
   const now = Date.now();
@@ -177,30 +177,7 @@ export function busyCto({ state }: BoxCore, blocked: ChatSession) {
     'Remove the unused export flags',
     'Update the billing guide',
   ].map((name, at) => ({ id: `task-${at}`, name, prompt: name, cls: 'cleanup' }));
-  desk.works = [
-    {
-      id: 'billing',
-      objective: 'Move billing to its own service',
-      state: 'running',
-      deliveryTarget: { kind: 'deployed', instance: 'staging' },
-      inspection: {
-        targetLive: true,
-        claims: [
-          { kind: 'independent_review_approved', headSha: SHA },
-          { kind: 'merged_commit_exists', headSha: SHA, prNumber: 482 },
-        ],
-        unresolvedReceipts: [{ op: 'work.release' }],
-      },
-    },
-    {
-      id: 'csv',
-      objective: 'Add CSV export',
-      state: 'waiting',
-      waitingReason: 'capacity',
-      deliveryTarget: { kind: 'pr' },
-      inspection: { targetLive: true, attempts: [{ stage: 'review', status: 'changes_requested' }] },
-    },
-  ];
+  desk.works = busyWorks();
   state.cto = {
     dot: 'active',
     tier: 'high',

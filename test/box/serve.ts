@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { fireDue } from './agents/routine-runs.ts';
 import { CUES } from './agents/unscripted.ts';
 import { type Fixture, startBox, type TestBox } from './box.ts';
+import { hardConversation } from './cto-conversation-fixture.ts';
 import { ctoToClear, quietCto, thriftyCto } from './cto-fixtures.ts';
 import { askingForYou, flood, longTranscript, manySessions, small, workday } from './fixtures.ts';
 import { manyRoutines, withRoutines } from './routines-fixture.ts';
@@ -27,6 +28,7 @@ const FIXTURES: Record<string, Fixture> = {
   many: manySessions(500),
   long: longTranscript(10_000),
   files: specialFiles,
+  'cto-hard': hardConversation,
 };
 
 const { values } = parseArgs({
@@ -121,6 +123,7 @@ setTimeout(() => {
   box.release('backfill');
   box.release('csv-export');
   box.release('routines');
+  box.release('cto');
 }, 20_000);
 setInterval(() => fireDue(box.agents), 20_000);
 setInterval(() => {

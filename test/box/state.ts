@@ -33,6 +33,7 @@ import type { Message, RunView } from '../../src/shared/transcript.ts';
 import type { Project } from '../../src/shared/workspace.ts';
 import { type AccessState, emptyAccess } from './access-state.ts';
 import type { Work } from './answers/spend.ts';
+import { type CtoAdmission, calmAdmission } from './cto-admission-state.ts';
 import { type CtoDesk, emptyCtoDesk } from './cto-desk.ts';
 import { type CtoDetailsState, emptyCtoDetails } from './cto-details-state.ts';
 import { emptyForge, type ForgeState } from './forge-state.ts';
@@ -85,6 +86,7 @@ export interface ChatSession {
 export interface BoxState {
   config: AppConfig;
   ctoDetails: CtoDetailsState;
+  ctoAdmission: CtoAdmission;
   settings: SettingsState;
   projects: Project[];
   sessions: Map<string, ChatSession>;
@@ -138,6 +140,7 @@ export const absolute = (path: string) => path.replace(/^~(?=\/|$)/, HOME).repla
 export const emptyState = (): BoxState => ({
   config: {},
   ctoDetails: emptyCtoDetails(),
+  ctoAdmission: calmAdmission(),
   settings: emptySettings(),
   projects: [],
   sessions: new Map(),

@@ -28,7 +28,9 @@ async function arrivals(
     const clip = { sessionId: 's', buffer: new Blob(['clip']), peaks: new Uint8Array() };
     await api[member](member === 'voiceUploadNote' ? clip : 'x').catch(() => {});
   }, member);
-  return box.calls.filter(({ channel }) => channel === asked).length;
+  // The page asks for the CTO's works by itself.
+  const own = box.calls.filter(({ args }) => !/work_(list|inspect)/.test(JSON.stringify(args)));
+  return own.filter(({ channel }) => channel === asked).length;
 }
 
 test('what writes reaches the box once, though its connection breaks', async () => {

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { rebindCto } from '../box/answers/cto-conversation.ts';
 import { REFUSED_KEY, TRANSCRIPT } from '../box/answers/voice.ts';
 import type { Fixture } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
@@ -77,6 +78,12 @@ test('a recording that the box did not take waits for Retry, also behind a later
   const uploads = () => box.calls.filter(({ channel }) => channel === 'POST /api/voice').length;
   for (const say of ['They add up.', 'They still do.']) box.script([{ say }]);
   const mend = box.fail('POST /api/voice', 'network');
+  // A chat without a message has no tail for it to stand in.
+  await page
+    .getByRole('treeitem', { name: /^new session/ })
+    .first()
+    .click();
+  await page.getByText('Welcome. Type a message').filter({ visible: true }).waitFor();
   await speak();
   await page.keyboard.press('Enter');
   await page.getByText('upload failed').waitFor();
@@ -98,13 +105,37 @@ test('a recording that the box did not take waits for Retry, also behind a later
   expect(await page.getByText('upload failed').count()).toBe(0);
 });
 
+test('a recording for the CTO that the box did not take waits for Retry, and neither the dashboard nor a rebind loses one', async () => {
+  const { box, page, button, speak } = await startSpeaking();
+  await button('Open the CTO overview').click();
+  await page.getByLabel('Message the CTO').waitFor();
+  box.fail('POST /api/voice', 'network', 1);
+  await speak();
+  await page.keyboard.press('Enter');
+  await page.getByText('upload failed').waitFor();
+  await button('Dashboard').click();
+  await button('Back to the conversation').click();
+  await button(/^Retry$/).click();
+  await box.waitForCall('cto:conversation-submit', ({ text }) => text === TRANSCRIPT);
+
+  // Another device's doing ends a recording, and its words are kept.
+  await speak();
+  rebindCto(box.agents);
+  await expect.poll(() => page.getByLabel('Message the CTO').inputValue()).toBe(TRANSCRIPT);
+});
+
 test('a draft takes dictation, and a refused microphone says so', async () => {
-  const { page, button } = await startSpeaking();
+  const { box, page, button } = await startSpeaking();
   await page.keyboard.press('Control+T');
   const prompt = page.getByRole('textbox', { name: 'Prompt' });
   await prompt.fill('First:');
   await button('hold to speak').click({ delay: 3000 });
   await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT}`);
+
+  box.fail('voice:transcribe', 'network', 1);
+  await button('hold to speak').click({ delay: 3000 });
+  await button('Retry dictation').click();
+  await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT} ${TRANSCRIPT}`);
 
   await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
   const browser = await page.context().browser()!.newBrowserCDPSession();

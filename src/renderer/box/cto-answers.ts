@@ -15,14 +15,22 @@ import type {
   ProfileRender,
   ToolIntegration,
 } from '../../shared/cto-details.ts';
-import { isNonEmptyText, isObj, listOf, numOrNull, recordOf, strOrNull, textIn } from '../rules/values.ts';
+import {
+  isNonEmptyText,
+  isObj,
+  listOf,
+  numOrNull,
+  recordOf,
+  recordsIn,
+  strOrNull,
+  textIn,
+  textsIn,
+} from '../rules/values.ts';
 
 const num = (value: unknown): number => numOrNull(value) ?? 0;
 /** A figure also counts when it is written as text. */
 const figureIn = (value: unknown) => numOrNull(typeof value === 'string' ? Number.parseFloat(value) : value);
 const idIn = (value: unknown): string => String(numOrNull(value) ?? textIn(value));
-const records = (list: unknown) => listOf(list).filter(isObj);
-const textsIn = (list: unknown): string[] => listOf(list).filter(item => typeof item === 'string');
 const uniqueTexts = (list: unknown): string[] => [...new Set(listOf(list).filter(isNonEmptyText))];
 
 /** The named fields, each as a text. */
@@ -30,10 +38,10 @@ const fields = <Name extends string>(record: Record<string, unknown>, ...names: 
   Object.fromEntries(names.map(name => [name, textIn(record[name])])) as Record<Name, string>;
 
 export const cardsIn = (cards: unknown): NeedsYouCard[] =>
-  records(cards).map(card => ({
+  recordsIn(cards).map(card => ({
     id: idIn(card.id),
     ...fields(card, 'variant', 'title', 'body', 'sourceKind', 'why', 'cls'),
-    options: records(card.options).map(({ label, action }) => ({
+    options: recordsIn(card.options).map(({ label, action }) => ({
       label: textIn(label),
       action: { type: textIn(recordOf(action).type), payload: recordOf(recordOf(action).payload) },
     })),
@@ -50,7 +58,7 @@ export const digestIn = (digest: unknown): CtoDigest | null =>
   isObj(digest)
     ? {
         id: numOrNull(digest.generated)?.toString() || textIn(digest.id) || undefined,
-        items: records(digest.items).map(item => ({
+        items: recordsIn(digest.items).map(item => ({
           ...fields(item, 'tier', 'text', 'sub', 'deep'),
           refs: textsIn(item.refs),
         })),
@@ -59,26 +67,26 @@ export const digestIn = (digest: unknown): CtoDigest | null =>
     : null;
 
 export const finishedIn = (items: unknown): FinishedItem[] =>
-  records(items).map(item => ({
+  recordsIn(items).map(item => ({
     ...fields(item, 'kind', 'sessionID', 'oneLiner', 'name', 'status', 'branch', 'detail'),
     ts: numOrNull(item.ts),
   }));
 
 export const heldIn = (rows: unknown): HeldSuggestion[] =>
-  records(rows).map(row => ({
+  recordsIn(rows).map(row => ({
     ...fields(row, 'id', 'text', 'class', 'reason'),
     score: num(row.score),
     ts: numOrNull(row.ts),
   }));
 
 export const tasksIn = (tasks: unknown): TonightTask[] =>
-  records(tasks).map(task => fields(task, 'id', 'name', 'prompt', 'cls'));
+  recordsIn(tasks).map(task => fields(task, 'id', 'name', 'prompt', 'cls'));
 
 export const windowIn = (window: unknown): TonightWindow | null =>
   isObj(window) ? { state: textIn(window.state), pinnedOrder: textsIn(window.pinnedOrder) } : null;
 
 export const healthIn = ({ stats, calibration }: Record<string, unknown>): CtoHealth => ({
-  stats: records(stats).map(stat => ({
+  stats: recordsIn(stats).map(stat => ({
     ...fields(stat, 'id', 'label', 'value', 'collectingText'),
     n: num(stat.n),
     min: num(stat.min),
@@ -86,7 +94,7 @@ export const healthIn = ({ stats, calibration }: Record<string, unknown>): CtoHe
   calibration: isObj(calibration)
     ? {
         tau: figureIn(calibration.tau),
-        classes: records(calibration.classes).flatMap(({ cls, successes, outcomes, ...row }) => {
+        classes: recordsIn(calibration.classes).flatMap(({ cls, successes, outcomes, ...row }) => {
           const value = figureIn(row.value);
           if (typeof cls !== 'string' || value === null) return [];
           return { cls, value, successes: num(successes), outcomes: num(outcomes) };
@@ -96,13 +104,13 @@ export const healthIn = ({ stats, calibration }: Record<string, unknown>): CtoHe
 });
 
 export const ledgerRowsIn = (rows: unknown): LedgerRow[] =>
-  records(rows).map(row => ({
+  recordsIn(rows).map(row => ({
     ts: num(row.ts),
     ...fields(row, 'kind', 'reason', 'actor', 'sessionID'),
   }));
 
 export const factsIn = (facts: unknown): CtoFact[] =>
-  records(facts).map(fact => ({
+  recordsIn(facts).map(fact => ({
     id: textIn(fact.id),
     kind: textIn(fact.kind, 'status'),
     statement: textIn(fact.statement),
@@ -132,7 +140,7 @@ export function profileIn(reply: unknown): ProfileRender {
   const { corrected, total } = recordOf(interaction.correctionRate);
   const verbosity = recordOf(interaction.verbosityPref);
   return {
-    skills: records(profile.skills).map(skill => ({
+    skills: recordsIn(profile.skills).map(skill => ({
       dimension: textIn(skill.dimension),
       label: textIn(skill.label),
       mu: num(skill.mu),
@@ -148,7 +156,7 @@ export function profileIn(reply: unknown): ProfileRender {
       lowConfidence: rhythm.lowConfidence === true,
       dayCount: num(rhythm.dayCount),
       histogram: listOf(rhythm.histogram).map(num),
-      components: records(rhythm.components).map(peak => ({
+      components: recordsIn(rhythm.components).map(peak => ({
         mu_hour: num(peak.mu_hour),
         kappa: numOrNull(peak.kappa),
         w: numOrNull(peak.w),
@@ -161,12 +169,12 @@ export function profileIn(reply: unknown): ProfileRender {
       correctionRate: { corrected: num(corrected), total: num(total) },
       verbosityPref: { value: num(verbosity.value), source: textIn(verbosity.source) },
     },
-    sensitive: records(profile.sensitive).map(each => ({
+    sensitive: recordsIn(profile.sensitive).map(each => ({
       label: textIn(each.label),
       text: textIn(each.text),
       class: textIn(each.class),
     })),
-    journal: records(profile.journal).map(entry => ({
+    journal: recordsIn(profile.journal).map(entry => ({
       id: textIn(entry.id),
       text: textIn(entry.text),
       created: num(entry.created),
@@ -176,7 +184,7 @@ export function profileIn(reply: unknown): ProfileRender {
 }
 
 export const toolsIn = (reply: unknown): ToolIntegration[] =>
-  records(recordOf(reply).tools).map(tool => {
+  recordsIn(recordOf(reply).tools).map(tool => {
     const vitality = recordOf(tool.vitality);
     const { configured, consented, probes } = recordOf(tool.probes);
     return {
@@ -192,7 +200,7 @@ export const toolsIn = (reply: unknown): ToolIntegration[] =>
       probes: {
         configured: configured === true,
         consented: consented === true,
-        probes: records(probes).map(probe => ({
+        probes: recordsIn(probes).map(probe => ({
           name: textIn(probe.name),
           effectiveMs: numOrNull(probe.effectiveMs),
           lastAt: numOrNull(probe.lastAt),

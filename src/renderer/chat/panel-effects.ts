@@ -91,7 +91,7 @@ export function useActivation(
 }
 
 /** The field takes the focus some frames after its chat has come into sight, or with the first key that is sooner. */
-function useFocusOnArrival(composer: ComposerController, isShown: boolean): void {
+export function useFocusOnArrival(composer: ComposerController, isShown: boolean): void {
   const isDue = useRef(true);
   const takeFocus = useEffectEvent(() => {
     isDue.current = false;

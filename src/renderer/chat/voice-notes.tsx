@@ -11,7 +11,7 @@ import { buildVoiceNoteMap, notesAt, type PendingVoiceNote, withNote } from '../
 import { Playback } from '../transcript/voice/playback.ts';
 import type { ChatParts } from './send/drafts.ts';
 
-type ChatVoice = Required<VoiceHost>;
+type ChatVoice = Required<Omit<VoiceHost, 'keepsTake'>>;
 
 /** `submit` is what Enter calls: a note that sends itself passes the same gate. */
 export function useChatVoice({ stream, transcript }: ChatParts, submit: () => void): ChatVoice {

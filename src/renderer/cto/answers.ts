@@ -1,8 +1,7 @@
 /** Reads what the box says of the conversation. It may leave any field out. */
 import type { CtoConversationState } from '../../shared/cto.ts';
-import { isObj, listOf, numOrNull, recordOf, textIn } from '../rules/values.ts';
+import { isObj, numOrNull, recordOf, recordsIn, textIn } from '../rules/values.ts';
 
-export const recordsIn = (list: unknown): Record<string, unknown>[] => listOf(list).filter(isObj);
 const countIn = (value: unknown): number => numOrNull(value) ?? 0;
 
 const texts = <Name extends string>(record: Record<string, unknown>, ...names: Name[]) =>

@@ -1,6 +1,6 @@
 /** What the overseeing agent's records mean on its screens. The box may leave any field out. */
 import type { CtoState } from '../../shared/box-services.ts';
-import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf } from '../rules/values.ts';
+import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf, textsIn } from '../rules/values.ts';
 
 type MaybeState = Partial<CtoState> | null | undefined;
 
@@ -27,8 +27,6 @@ export function statDisplay(stat: unknown): { text: string; ready: boolean } {
 
 export const cardHasContent = (card: unknown): boolean =>
   isObj(card) && [card.title, card.body].some(text => String(text ?? '') !== '');
-
-const textsOf = (value: unknown): string[] => listOf(value).filter(item => typeof item === 'string');
 
 const actionTypeOf = (option: unknown): unknown => recordOf(recordOf(option).action).type;
 
@@ -120,10 +118,10 @@ export function digestEvidenceAction(
   openable: ReadonlySet<string>,
   fallback?: string | null,
 ): { kind: 'jump' | 'copy'; ref: string } {
-  const known = textsOf(refs);
+  const known = textsIn(refs);
   const target = known.find(ref => refChipAction(ref, openable).kind === 'jump');
   return target ? { kind: 'jump', ref: target } : { kind: 'copy', ref: known[0] ?? fallback ?? '' };
 }
 
 export const evidenceExpansion = (refs: unknown, openable: ReadonlySet<string>) =>
-  textsOf(refs).map(ref => ({ ref, ...refChipAction(ref, openable) }));
+  textsIn(refs).map(ref => ({ ref, ...refChipAction(ref, openable) }));

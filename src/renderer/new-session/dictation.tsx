@@ -34,6 +34,7 @@ export function Dictation({ start, promptRef, onRecording }: DictationProps) {
   };
   return (
     <DictateButton
+      keptAt={start.draftId}
       onWords={append}
       onError={error => start.store.setState({ error })}
       onRecording={onRecording}

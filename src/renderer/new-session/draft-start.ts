@@ -24,7 +24,7 @@ export class DraftStart {
   readonly store = createStore<StartFields>(() => ({ error: null, browsed: false }));
   readonly setup: WorkspaceSetup;
 
-  constructor(private readonly draftId: string) {
+  constructor(readonly draftId: string) {
     this.setup = new WorkspaceSetup(draftId);
   }
 

@@ -81,7 +81,11 @@ export function chat(agents: Agents): Family {
       });
     },
 
-    'opencode:inbox': sessionId => inboxOf(core, core.session(sessionId)),
+    'opencode:inbox': sessionId => {
+      if (sessionId === core.state.ctoDesk.binding?.sessionId)
+        throw new Error('the CTO admits its own sends');
+      return inboxOf(core, core.session(sessionId));
+    },
     'opencode:inbox-cancel': ({ sessionId, id, restore }) => {
       const session = core.session(sessionId);
       const { waiting } = session.inbox;

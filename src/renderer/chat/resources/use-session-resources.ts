@@ -7,7 +7,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { usePageEvent } from '../../foundation/page-events.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { wordsFor } from '../../rules/failures.ts';
-import { isObj, listOf } from '../../rules/values.ts';
+import { recordsIn } from '../../rules/values.ts';
 import { secretsIn } from '../../secrets/rules.ts';
 
 const OPEN_POLL_MS = 10_000;
@@ -67,7 +67,7 @@ function useResourceCard<Entry extends { id: string }>(
     // What the box has deleted stays hidden until a list comes that was read after it.
     for (const id of gone) deleted.current.delete(id);
     if (gone.size > 0) setRemoving(ids => ids.filter(id => !gone.has(id)));
-    return listOf(answer).filter(entry => isObj(entry));
+    return recordsIn(answer);
   };
   const { data, error, reload } = useRead(everyMs ? `${sessionId} ${everyMs}` : null, read, {
     everyMs,

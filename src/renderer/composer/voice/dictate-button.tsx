@@ -1,17 +1,34 @@
 /** Speaking where there is no session yet: the box only transcribes, and keeps no note. */
+import { X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
+import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { failureText } from '../../rules/failures.ts';
 import { textIn } from '../../rules/values.ts';
+import { notesAt, type PendingVoiceNote } from '../../transcript/voice/notes.ts';
 import { watchVoiceKeys } from './keys.ts';
 import { MicButton } from './mic-button.tsx';
 import { isTaking, VoiceRecorder } from './recorder.ts';
 
 interface DictateButtonProps {
+  /** Under this key the recordings that the box didn't take wait for Retry, also while the button is gone. */
+  keptAt: string;
   onWords: (words: string) => void;
-  onError: (message: string) => void;
+  onError: (message: string | null) => void;
   onRecording: (recording: boolean) => void;
+}
+
+async function transcribe(take: PendingVoiceNote, { keptAt, onWords, onError }: DictateButtonProps) {
+  const { blob, mime } = take.unsent!;
+  try {
+    const reply = await boxApi().voiceTranscribe({ buffer: await blob.arrayBuffer(), mime });
+    const words = textIn(reply?.text).trim();
+    if (words) onWords(words);
+  } catch (error) {
+    notesAt(keptAt).setState(({ pending }) => ({ pending: [...pending, take] }));
+    onError(failureText(error));
+  }
 }
 
 export function DictateButton(props: DictateButtonProps) {
@@ -24,16 +41,8 @@ export function DictateButton(props: DictateButtonProps) {
     () =>
       new VoiceRecorder({
         onError: message => latest.current.onError(message),
-        async onComplete({ blob, mime }) {
-          const { onWords, onError } = latest.current;
-          try {
-            const reply = await boxApi().voiceTranscribe({ buffer: await blob.arrayBuffer(), mime });
-            const words = textIn(reply?.text).trim();
-            if (words) onWords(words);
-          } catch (error) {
-            onError(failureText(error));
-          }
-        },
+        onComplete: ({ blob, mime, peaks, durationMs }) =>
+          void transcribe({ peaks, durationMs, unsent: { blob, mime, sends: false } }, latest.current),
       }),
   );
   const { start, stop, cancel } = recorder;
@@ -44,5 +53,34 @@ export function DictateButton(props: DictateButtonProps) {
     const actions = { start, stop, send: stop, pause: stop, resume: stop, requestDiscard: cancel };
     return watchVoiceKeys(() => recorder.phase, actions);
   }, [recorder, start, stop, cancel]);
-  return <MicButton phase={phase} onStart={start} onStop={stop} onCancel={cancel} />;
+  return (
+    <>
+      <MicButton phase={phase} onStart={start} onStop={stop} onCancel={cancel} />
+      <FailedTakes {...props} />
+    </>
+  );
+}
+
+function FailedTakes(props: DictateButtonProps) {
+  const kept = notesAt(props.keptAt);
+  const hasAny = useStore(kept, ({ pending }) => pending.length > 0);
+  const takeAll = () => {
+    const { pending } = kept.getState();
+    kept.setState({ pending: [] });
+    props.onError(null);
+    return pending;
+  };
+  const retry = async () => {
+    for (const take of takeAll()) await transcribe(take, props);
+  };
+  return (
+    hasAny && (
+      <>
+        <Button tone="default" size="sm" onClick={({ detail }) => detail < 2 && void retry()}>
+          Retry dictation
+        </Button>
+        <IconButton label="Discard recording" icon={<X size={14} />} onClick={takeAll} />
+      </>
+    )
+  );
 }

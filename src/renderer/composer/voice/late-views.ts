@@ -10,6 +10,8 @@ export interface VoiceHost {
   setSendError: (error: string | null) => void;
   /** A screen that keeps no notes only gets their words. */
   notes?: StoreApi<SessionNotes>;
+  /** Its composer may go without the user's doing: a take then ends as words for the next one. */
+  keepsTake?: boolean;
 }
 
 export const useVoiceEnabled = (): boolean =>

@@ -28,7 +28,7 @@ export function VoiceTake({ composer, host, isActive }: PieceProps & { host: Voi
   useLayoutEffect(() => {
     voice.host = host;
   }, [voice, host]);
-  useEffect(() => voice.cancel, [voice]);
+  useEffect(() => voice.leave, [voice]);
   useEffect(() => {
     if (isActive) return watchVoiceKeys(() => voice.recorder.phase, voice);
   }, [voice, isActive]);

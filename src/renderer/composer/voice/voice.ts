@@ -58,6 +58,13 @@ export class Voice {
 
   cancel = this.recorder.cancel;
 
+  /** The composer goes. */
+  leave = (): void => {
+    const { phase } = this.recorder;
+    if (this.host?.keepsTake && (phase === 'recording' || phase === 'paused')) this.stop();
+    else this.cancel();
+  };
+
   requestDiscard = (): void => {
     const isShort = this.recorder.store.getState().elapsedMs < VOICE_CONFIRM_DISCARD_MS;
     if (isShort || this.store.getState().discardArmed) {

@@ -1,7 +1,7 @@
 import type { BudgetStatus } from '../../../shared/background-work.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { failureText, isUnknownChannelError, wordsFor } from '../../rules/failures.ts';
-import { isNonEmptyText, isObj, listOf, recordOf, textIn } from '../../rules/values.ts';
+import { isNonEmptyText, isObj, recordOf, recordsIn, textIn } from '../../rules/values.ts';
 import { useAdoptingRead } from './use-adopting-read.ts';
 
 const BACKGROUND_STATUS_POLL_MS = 30_000;
@@ -16,26 +16,24 @@ export const errText = (error: unknown): string => wordsFor(error, '').trim() ||
 const isBudgetStatus = (value: unknown): value is BudgetStatus =>
   isObj(value) && Array.isArray(value.plans) && Array.isArray(recordOf(value.payg).providers);
 
-const records = <T>(list: T[]): T[] => listOf(list).filter(item => isObj(item));
-
 export async function readBudgetStatus(): Promise<BudgetStatus> {
   const reply: unknown = await boxApi().backgroundStatus();
   if (!isBudgetStatus(reply)) throw new Error('Your box sent an unexpected answer.');
   return {
     ...reply,
-    plans: records(reply.plans).map(plan => ({
+    plans: recordsIn(reply.plans).map(plan => ({
       ...plan,
       adapter: textIn(plan.adapter),
       planLabel: textIn(plan.planLabel),
-      windows: records(plan.windows).map(each => ({
+      windows: recordsIn(plan.windows).map(each => ({
         ...each,
         kind: textIn(each.kind),
         label: textIn(each.label),
       })),
     })),
     payg: { ...reply.payg, providers: reply.payg.providers.filter(isNonEmptyText) },
-    waitingBatch: records(reply.waitingBatch).filter(({ workType }) => isNonEmptyText(workType)),
-    byWork: records(reply.byWork),
+    waitingBatch: recordsIn(reply.waitingBatch).filter(({ workType }) => isNonEmptyText(workType)),
+    byWork: recordsIn(reply.byWork),
   };
 }
 

@@ -19,7 +19,7 @@ function failingOnce(reason: string) {
   installFake({ ctoConversationSubmit: submit });
   const admission = new Admission();
   const send = () => admission.submitTurn({ text: 'continue' }, WRITING);
-  return { admission, send, sent: () => submit.mock.calls.map(([input]) => input) };
+  return { admission, submit, send, sent: () => submit.mock.calls.map(([input]) => input) };
 }
 
 beforeEach(() => writingAt(CTO_SCOPE).setState(NO_WRITING));
@@ -40,9 +40,9 @@ test('a send that timed out is tried again exactly as it was', async () => {
   const { admission, send, sent } = failingOnce('timed out');
   await send();
   admission.generation = 7;
-  await admission.retryUnknown();
+  await admission.retryUnknown(sent()[0]!.id);
   expect(sent()[1]).toEqual(sent()[0]);
-  expect(admission.store.getState().unknownPending).toBeNull();
+  expect(admission.store.getState().unknownPending).toEqual([]);
 });
 
 test.each([
@@ -55,4 +55,33 @@ test.each([
   admission.see(queueIn({ submissions: [{ id: sent()[0]?.id, status }] }));
   await send();
   expect(sent()[1]?.id === sent()[0]?.id).toBe(keeps);
+});
+
+test('typed again after another send, the words of an uncertain one keep its id and its files', async () => {
+  const { admission, sent } = failingOnce('timed out');
+  const attachments = [{ remotePath: '/a.png', mime: 'image/png', filename: 'a.png' }];
+  await admission.submitTurn({ text: 'continue', attachments }, WRITING);
+  await admission.submitTurn({ text: 'other' }, NO_WRITING);
+  await admission.submitTurn({ text: 'continue' }, { ...NO_WRITING, input: 'continue' });
+  expect(sent()[2]).toEqual(sent()[0]);
+});
+
+test('a dismissed send that is typed again and times out again has its row back', async () => {
+  const { admission, submit, send, sent } = failingOnce('timed out');
+  await send();
+  admission.dismissUnknown(sent()[0]!.id);
+  submit.mockRejectedValueOnce(new Error('timed out'));
+  await send();
+  expect(admission.store.getState().unknownPending).toEqual([{ id: sent()[0]!.id, text: 'continue' }]);
+});
+
+test.each([
+  [{ status: 'failed' }, WRITING],
+  [{ status: 'failed', messageID: 'm' }, NO_WRITING],
+  [{ status: 'cancelled' }, NO_WRITING],
+])('a send that ends as %o is given back, once, only if it failed on its way', async (end, back) => {
+  const { admission, send, sent } = failingOnce('timed out');
+  await send();
+  for (const _ of [1, 2]) admission.see(queueIn({ submissions: [{ id: sent()[0]?.id, ...end }] }));
+  expect(writingAt(CTO_SCOPE).getState()).toEqual(back);
 });

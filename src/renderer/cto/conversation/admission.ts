@@ -7,7 +7,7 @@ import type { CtoConversationState, CtoSubmitInput } from '../../../shared/cto.t
 import { joinWritings, type Writing, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { failureText, messageOf } from '../../rules/failures.ts';
-import { isFinished, type OwnSends, type QueueSummary } from './queue.ts';
+import { isFinished, type OwnSends, summarizeQueue } from './queue.ts';
 
 /** Names the conversation's writing, history and uploads, whatever session it is bound to. */
 export const CTO_SCOPE = '__brelo_cto_conversation__';
@@ -19,9 +19,15 @@ const INTERRUPT_ACKS = new Map([
   ['cancel_requested', 'Cancel requested for the unconfirmed send — reconciliation will settle it.'],
 ]);
 
+const REBOUND =
+  'The conversation was just rebound by another device — the send was not accepted. Your text is back in the composer; submit it again.';
+const NEVER_RAN = 'The send failed before it reached the CTO. Your text is back in the composer.';
+
 const isDefinitiveSubmitError = (text: string) =>
   /different payload|invalid|empty|binding unavailable|at cap/i.test(text);
 const isStaleGenerationError = (text: string) => /generation/i.test(text);
+
+const newSubmissionId = () => `ceo_${crypto.randomUUID()}`;
 
 interface AdmissionFields extends OwnSends {
   sendError: string | null;
@@ -35,10 +41,20 @@ interface Send {
   writing: Writing;
 }
 
+/** The same words, typed again, take the place of a send whose files have left the composer with it. */
+function withFilesOf(earlier: Send, { payload, writing }: Send): Send {
+  const attachments = [...(earlier.payload.attachments ?? []), ...(payload.attachments ?? [])];
+  const media = earlier.writing.attachments.filter(({ asPathRef }) => !asPathRef);
+  return {
+    payload: { ...payload, ...(attachments.length > 0 && { attachments }) },
+    writing: { ...writing, attachments: [...media, ...writing.attachments] },
+  };
+}
+
 export class Admission {
   readonly store = createStore<AdmissionFields>(() => ({
     sending: null,
-    unknownPending: null,
+    unknownPending: [],
     localTexts: new Map(),
     dismissed: new Set(),
     sendError: null,
@@ -50,40 +66,59 @@ export class Admission {
   /** Told when the queue, or the transcript, may have changed. */
   onQueueChange = (): void => {};
   onReceipt = (): void => {};
+  /** Told before a send's words go back into the composer. */
+  onReturn = (): void => {};
 
+  private queue: CtoConversationState | null = null;
+  /** By id: those that may still have to be tried again, or given back. */
+  private readonly sends = new Map<string, Send>();
   /** The last send that didn't settle. */
   private memo: CtoSubmitInput | null = null;
-  private uncertain: Send | null = null;
+  private isInterrupting = false;
   private ackTimer: ReturnType<typeof setTimeout> | undefined;
 
   setSendError = (sendError: string | null): void => this.store.setState({ sendError });
 
   submitTurn(input: Omit<CtoSubmitInput, 'id' | 'expectedGeneration'>, writing: Writing): Promise<void> {
-    const id = this.memo?.text === input.text ? this.memo.id : `ceo_${crypto.randomUUID()}`;
-    return this.send({ payload: { id, ...input, expectedGeneration: this.generation }, writing });
+    const { unknownPending, dismissed } = this.store.getState();
+    const unknown = unknownPending.find(({ text }) => text === input.text);
+    const id = unknown?.id ?? (this.memo?.text === input.text ? this.memo.id : newSubmissionId());
+    // Whoever sends it anew wants to hear of it again.
+    this.store.setState({ dismissed: new Set([...dismissed].filter(each => each !== id)) });
+    const send = { payload: { id, ...input, expectedGeneration: this.generation }, writing };
+    const earlier = unknown && this.sends.get(id);
+    return this.send(earlier ? withFilesOf(earlier, send) : send);
   }
 
-  retryUnknown = async (): Promise<void> => {
-    if (this.uncertain) await this.send(this.uncertain);
-  };
+  async retryUnknown(id: string): Promise<void> {
+    const send = this.sends.get(id);
+    if (send) await this.send(send);
+  }
 
-  dismissUnknown = (): void =>
-    this.store.setState(({ dismissed, unknownPending }) =>
-      unknownPending ? { dismissed: new Set(dismissed).add(unknownPending.id), unknownPending: null } : {},
-    );
+  dismissUnknown(id: string): void {
+    this.store.setState(({ dismissed }) => ({ dismissed: new Set(dismissed).add(id) }));
+    this.settle(id);
+  }
 
-  see({ binding, submissions }: CtoConversationState): void {
-    this.generation = binding.generation ?? this.generation;
-    for (const each of submissions) {
-      this.settle(each.id);
+  see(queue: CtoConversationState): void {
+    this.queue = queue;
+    this.generation = queue.binding.generation ?? this.generation;
+    for (const each of queue.submissions) {
+      const { id, status, messageID } = each;
+      this.settle(id);
+      if (status === 'failed' && !messageID) this.giveBack(id, { sendError: NEVER_RAN });
+      if (status !== 'accepted' && !isFinished(each)) continue;
+      this.sends.delete(id);
       // From here on the same words are a new message.
-      if (each.id === this.memo?.id && (each.status === 'accepted' || isFinished(each))) this.memo = null;
+      if (id === this.memo?.id) this.memo = null;
     }
   }
 
-  async interrupt({ active, waiting }: QueueSummary): Promise<void> {
+  interrupt = async (): Promise<void> => {
+    const { active, waiting } = summarizeQueue(this.queue);
     const target = active ?? waiting[0];
-    if (!target) return;
+    if (!target || this.isInterrupting) return;
+    this.isInterrupting = true;
     try {
       const reply = await boxApi().ctoConversationInterrupt({ id: target.id });
       this.store.setState({
@@ -96,13 +131,17 @@ export class Admission {
     } catch (error) {
       this.setSendError(failureText(error));
     }
+    this.isInterrupting = false;
     this.onQueueChange();
+  };
+
+  private isUnknown(id: string): boolean {
+    return this.store.getState().unknownPending.some(each => each.id === id);
   }
 
   private settle(id: string): void {
-    if (this.store.getState().unknownPending?.id !== id) return;
-    this.uncertain = null;
-    this.store.setState({ unknownPending: null });
+    if (!this.isUnknown(id)) return;
+    this.store.setState(held => ({ unknownPending: held.unknownPending.filter(each => each.id !== id) }));
   }
 
   private async send(send: Send): Promise<void> {
@@ -110,6 +149,7 @@ export class Admission {
     if (sending !== null) return;
     const { id, text } = send.payload;
     this.memo = send.payload;
+    this.sends.set(id, send);
     this.store.setState({
       sending: text,
       sendError: null,
@@ -120,34 +160,36 @@ export class Admission {
       await boxApi().ctoConversationSubmit(send.payload);
       this.memo = null;
       this.settle(id);
+      this.onReceipt();
     } catch (error) {
-      this.fail(send, messageOf(error));
+      this.fail(send.payload, messageOf(error));
     }
     this.store.setState({ sending: null });
     this.onQueueChange();
-    this.onReceipt();
   }
 
-  private fail(send: Send, reason: string): void {
-    const { id, text } = send.payload;
-    const declined = isDefinitiveSubmitError(reason);
-    if (!declined && !isStaleGenerationError(reason)) {
-      if (this.store.getState().dismissed.has(id)) return;
-      this.uncertain = send;
-      this.store.setState({ unknownPending: { id, text } });
-      return;
-    }
-    this.settle(id);
-    // Above whatever has been typed since: neither is lost.
-    writingAt(CTO_SCOPE).setState(held => joinWritings(send.writing, held));
-    if (declined) {
+  private fail({ id, text }: CtoSubmitInput, reason: string): void {
+    if (isDefinitiveSubmitError(reason)) {
       this.memo = null;
-      this.setSendError(`The CTO declined the send: ${reason}`);
+      this.giveBack(id, { sendError: `The CTO declined the send: ${reason}` });
+    } else if (isStaleGenerationError(reason)) {
+      this.giveBack(id, { staleGenNotice: REBOUND });
     } else {
-      this.store.setState({
-        staleGenNotice:
-          'The conversation was just rebound by another device — the send was not accepted. Your text is back in the composer; submit it again.',
-      });
+      this.onReceipt();
+      const isListed = this.queue?.submissions.some(each => each.id === id);
+      if (isListed || this.isUnknown(id) || this.store.getState().dismissed.has(id)) return;
+      this.store.setState(held => ({ unknownPending: [...held.unknownPending, { id, text }] }));
     }
+  }
+
+  /** Above whatever has been typed since: neither is lost. */
+  private giveBack(id: string, why: Partial<AdmissionFields>): void {
+    const send = this.sends.get(id);
+    if (!send) return;
+    this.sends.delete(id);
+    this.settle(id);
+    this.onReturn();
+    writingAt(CTO_SCOPE).setState(held => joinWritings(send.writing, held));
+    this.store.setState(why);
   }
 }

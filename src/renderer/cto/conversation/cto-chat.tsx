@@ -3,6 +3,8 @@ import { ChevronDown, ChevronUp } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
+import { onlyFirstPress } from '../../foundation/kit/first-press.ts';
+import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
@@ -11,9 +13,9 @@ import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
 import { queueIn } from '../answers.ts';
-import styles from '../panel.module.css';
 import type { Admission } from './admission.ts';
-import { onWindowFocus } from './on-focus.ts';
+import styles from './conversation.module.css';
+import { onComingBack } from './on-focus.ts';
 
 const CtoConversation = late(() => import('./cto-conversation.tsx').then(code => code.CtoConversation));
 
@@ -60,7 +62,8 @@ export const CtoChat = memo(function CtoChat({
     async () => queueIn(await boxApi().ctoConversationState()),
     {
       everyMs: QUEUE_POLL_MS,
-      changes: onWindowFocus,
+      steady: true,
+      changes: onComingBack,
     },
   );
   const { data: queue, reload } = read;
@@ -81,35 +84,46 @@ export const CtoChat = memo(function CtoChat({
     return () => clearTimeout(timer);
   }, [rebinding, sessionId]);
 
-  // A second live transcript costs too much to keep for somebody who never looks at it.
   const seen = useEverOpened(shown);
   const [inspectorOpen, setInspectorOpen] = useState(false);
-  const subtitle = read.error ? 'Queue status unavailable — retrying…' : 'Conversation';
+  const state = read.error ? 'Queue status unavailable — retrying…' : 'Conversation';
+  const subtitle = rebinding ? 'Conversation rebound — reloading…' : state;
   return (
-    <div ref={root} className={styles.page}>
+    // The Enter that has led here, still down, would send what the field holds.
+    <div
+      ref={root}
+      className={styles.page}
+      onKeyDownCapture={event => event.shiftKey || dropHeldEnter(event)}
+    >
       {seen && (
-        <div className={styles.bar}>
+        <div className={styles.bar} onClickCapture={onlyFirstPress}>
           <SidebarRevealButton />
           <h2>CTO</h2>
-          <small className={styles.line}>{rebinding ? 'Conversation rebound — reloading…' : subtitle}</small>
+          <span className={styles.subtitle} title={subtitle}>
+            {subtitle}
+          </span>
           <button
             type="button"
-            className={styles.quiet}
+            className={styles.toggle}
             aria-expanded={inspectorOpen}
             onClick={() => setInspectorOpen(!inspectorOpen)}
           >
             Work inspector {inspectorOpen ? <ChevronUp size={12} /> : <ChevronDown size={12} />}
-            {queue && ` · ${queue.counts.queued.human} queued · ${queue.counts.unresolved} active`}
-            {!!queue?.droppedByPolicy.length && ` · ${queue.droppedByPolicy.length} dropped by policy`}
+            {queue && (
+              <span className={styles.figures}>
+                {` · ${queue.counts.queued.human} queued · ${queue.counts.unresolved} active`}
+                {queue.droppedByPolicy.length > 0 && ` · ${queue.droppedByPolicy.length} dropped by policy`}
+              </span>
+            )}
           </button>
           <Button tone="default" onClick={onOpenDashboard}>
             Dashboard
           </Button>
         </div>
       )}
-      <div className={styles.transcript}>
-        {sessionId && seen ? (
-          <CtoConversation key={sessionId} {...{ sessionId, queue, admission, inspectorOpen, shown }} />
+      <div className={styles.body}>
+        {sessionId ? (
+          <CtoConversation {...{ sessionId, queue, admission, inspectorOpen, shown }} />
         ) : (
           shown && <Opening error={retry.busy ? null : opened.error} onRetry={() => retry.run()} />
         )}

@@ -1,5 +1,9 @@
 /** For `useRead`'s `changes`: whoever comes back to the window wants to see how things stand now. */
-export function onWindowFocus(_api: unknown, changed: () => void) {
+export function onComingBack(_api: unknown, changed: () => void) {
   window.addEventListener('focus', changed);
-  return [() => window.removeEventListener('focus', changed)];
+  document.addEventListener('visibilitychange', changed);
+  return [
+    () => window.removeEventListener('focus', changed),
+    () => document.removeEventListener('visibilitychange', changed),
+  ];
 }

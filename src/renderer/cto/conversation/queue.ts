@@ -75,13 +75,13 @@ export function queueWords(summary: QueueSummary, running: boolean): { placehold
 export interface OwnSends {
   /** The text that is on its way. */
   sending: string | null;
-  /** It may have arrived or not, and the queue doesn't list it. */
-  unknownPending: { id: string; text: string } | null;
+  /** They may have arrived or not, and the queue doesn't list them. */
+  unknownPending: readonly { id: string; text: string }[];
   localTexts: ReadonlyMap<string, string>;
   dismissed: ReadonlySet<string>;
 }
 
-interface PendingBubble {
+export interface PendingBubble {
   key: string;
   text: string | null;
   status: string;
@@ -108,9 +108,9 @@ export function pendingBubbles(
       unknown: uncertain || status === 'unknown' || status === 'cancel_requested',
     });
   }
-  if (unknownPending && !rows.some(({ key }) => key === unknownPending.id)) {
-    const { id: key, text } = unknownPending;
-    rows.push({ key, text, status: 'Outcome unknown — reconciling', unknown: true, retryable: true });
+  for (const { id, text } of unknownPending) {
+    if (rows.some(({ key }) => key === id)) continue;
+    rows.push({ key: id, text, status: 'Outcome unknown — reconciling', unknown: true, retryable: true });
   }
   return rows;
 }

@@ -4,11 +4,11 @@ import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import { acceptsModality, mimeToInputMode, splitSendableAttachments } from '../../rules/models.ts';
 import type { Admission } from './admission.ts';
 
-/** Takes what is ready out of the composer and hands it to the queue. */
-export function submitFrom(composer: ComposerController, admission: Admission): void {
+/** Takes what is ready out of the composer and hands it to the queue. Answers whether it did. */
+export function submitFrom(composer: ComposerController, admission: Admission): boolean {
   const { input, attachments, agentMentions } = composer.fields;
   const text = promptText(input, attachments);
-  if (!text || admission.store.getState().sending !== null) return;
+  if (!text || admission.store.getState().sending !== null) return false;
   const { sent } = splitSendableAttachments(attachments);
   const media = sent.filter(({ asPathRef }) => !asPathRef);
   const unreadable = media.filter(({ mime }) => {
@@ -20,7 +20,7 @@ export function submitFrom(composer: ComposerController, admission: Admission): 
     admission.setSendError(
       names ? `This model can't read ${names}. Remove the attachment or switch model.` : PLAN_AGENT_UNKNOWN,
     );
-    return;
+    return false;
   }
   rememberPrompt(composer, text);
   composer.setInput('');
@@ -40,4 +40,5 @@ export function submitFrom(composer: ComposerController, admission: Admission): 
     },
     { input, attachments: sent, agentMentions },
   );
+  return true;
 }

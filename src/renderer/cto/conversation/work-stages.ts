@@ -1,11 +1,29 @@
 /** Where a work stands, stage by stage, from the evidence that the box holds of it. */
-import { listOf, numOrNull, recordOf, textIn } from '../../rules/values.ts';
-import { recordsIn } from '../answers.ts';
+import type {
+  OperationReceipt,
+  WorkAttempt,
+  WorkClaim,
+  WorkInspection,
+  WorkItem,
+} from '../../../shared/cto.ts';
+import { listOf, numOrNull, recordOf, recordsIn, textIn } from '../../rules/values.ts';
 
-type Row = Record<string, unknown>;
+/** A record as it has come from the box: any of its fields may be missing, or of another kind. */
+export type Unchecked<Fields> = { [Name in keyof Fields]?: unknown };
 
 export interface Stage {
-  status: string;
+  status:
+    | 'not-needed'
+    | 'not-started'
+    | 'pending'
+    | 'reviewing'
+    | 'running'
+    | 'blocked'
+    | 'failed'
+    | 'approved'
+    | 'merged'
+    | 'published'
+    | 'verified';
   detail?: string;
   sha?: string;
   note?: string;
@@ -46,9 +64,14 @@ const MERGE_REFUSALS = new Map<unknown, string>([
   ['policy_blocked', 'the merge gate refused this work (required checks or policy not satisfied)'],
 ]);
 
-const REVIEWING = { status: 'reviewing', detail: 'an independent review is running' };
+const REVIEWING: Stage = { status: 'reviewing', detail: 'an independent review is running' };
 
-function targetLabel({ kind, baseBranch, releaseTarget, instance }: Row): string {
+function targetLabel({
+  kind,
+  baseBranch,
+  releaseTarget,
+  instance,
+}: Unchecked<NonNullable<WorkItem['deliveryTarget']>>): string {
   const at = (word: string, place: unknown) => (textIn(place) ? `${kind} ${word} ${place}` : `${kind}`);
   if (kind === 'spec') return 'a settled spec document';
   if (kind === 'pr') return 'a pull request';
@@ -57,38 +80,41 @@ function targetLabel({ kind, baseBranch, releaseTarget, instance }: Row): string
   return kind === 'deployed' ? at('to', instance) : 'unspecified target';
 }
 
-function evidenceOf(work: Row, inspection: Row) {
-  const hash = recordOf(work.spec).hash ?? recordOf(inspection.spec).hash;
+function evidenceOf(work: Unchecked<WorkItem>, inspection: Unchecked<WorkInspection>) {
+  const hash = textIn(recordOf(work.spec).hash) || textIn(recordOf(inspection.spec).hash);
   const standing = (list: unknown) => recordsIn(list).filter(({ superseded }) => !superseded);
-  const time = ({ observedAt }: Row) => numOrNull(observedAt) ?? 0;
+  const time = ({ observedAt }: Unchecked<WorkClaim>) => numOrNull(observedAt) ?? 0;
   const target = textIn(recordOf(work.deliveryTarget).kind);
   return {
     target,
     needsRelease: target === 'published' || target === 'deployed',
-    liveClaim: (kind: string): Row | undefined =>
+    liveClaim: (kind: string): Unchecked<WorkClaim> | undefined =>
       standing(inspection.claims)
         .filter(claim => claim.kind === kind && (!hash || claim.specHash === hash))
         .sort((a, b) => time(b) - time(a))[0],
-    latestReceipt: (op: string) => standing(inspection.operations).findLast(each => each.op === op),
+    latestReceipt: (op: string): Unchecked<OperationReceipt> | undefined =>
+      standing(inspection.operations).findLast(each => each.op === op),
     unresolvedOp: (op: string) => recordsIn(inspection.unresolvedReceipts).some(each => each.op === op),
-    reviewAttempt: standing(inspection.attempts).findLast(({ stage }) => stage === 'review'),
+    latestAttempt: (stage: string): Unchecked<WorkAttempt> | undefined =>
+      standing(inspection.attempts).findLast(each => each.stage === stage),
   };
 }
 
 type Evidence = ReturnType<typeof evidenceOf>;
 
-const codeOf = ({ resultCode }: Row) => textIn(resultCode) || 'unknown reason';
+const codeOf = ({ resultCode }: Unchecked<OperationReceipt>) => textIn(resultCode) || 'unknown reason';
 
-function reviewStage({ liveClaim, unresolvedOp, reviewAttempt: attempt }: Evidence): Stage {
-  const by = ({ headSha, reviewerModel }: Row) => ({
+function reviewStage({ liveClaim, unresolvedOp, latestAttempt }: Evidence): Stage {
+  const by = ({ headSha, reviewerModel }: Unchecked<WorkClaim | WorkAttempt>) => ({
     sha: textIn(headSha),
     note: textIn(reviewerModel) && `reviewer ${reviewerModel}`,
   });
   const claim = liveClaim('independent_review_approved');
   if (claim) return { status: 'approved', detail: textIn(claim.note), ...by(claim) };
   if (unresolvedOp('work.review')) return REVIEWING;
+  const attempt = latestAttempt('review');
   if (!attempt) return { status: 'not-started' };
-  const blocked = (why: string) => ({
+  const blocked = (why: string): Stage => ({
     status: 'blocked',
     detail: textIn(attempt.note) || why,
     ...by(attempt),
@@ -193,7 +219,7 @@ function verifyStage({ liveClaim, unresolvedOp, latestReceipt, needsRelease }: E
     : { status: 'pending' };
 }
 
-export function deriveWorkCard(work: Row, inspection: Row = {}) {
+export function deriveWorkCard(work: Unchecked<WorkItem>, inspection: Unchecked<WorkInspection> = {}) {
   const evidence = evidenceOf(work, inspection);
   const { targetLive } = inspection;
   return {

@@ -15,6 +15,9 @@ import { SkillRow } from './skill-row.tsx';
 import { accepted, tell, tellFailure, toldRead } from './telling.ts';
 import { clampUnit, interactionPairs, peakChip, relativeTime, rhythmLine, typedNumber } from './wording.ts';
 
+/** The one between the time zone and its confidence, which has no spaces of its own. */
+const TIGHT_DOT = /(?<=\d)(·)/;
+
 const readProfile = toldRead('the profile', () => boxApi().ctoProfileGet());
 
 export function ProfileView({ onBack }: { onBack: () => void }) {
@@ -29,7 +32,7 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
   return (
     <Page
       title="Profile & rhythm"
-      back={{ text: '‹', name: 'Back' }}
+      back={{ text: '‹ Back', name: 'Back' }}
       onBack={onBack}
       tabs={<Segmented label="Profile & rhythm" options={tabs} value={tab} onChange={setTab} />}
     >
@@ -156,7 +159,15 @@ function RhythmSection({ rhythm }: { rhythm: Rhythm }) {
   return (
     <Section title="Rhythm">
       <div className={styles.pairs}>
-        <p>{rhythmLine(rhythm)}</p>
+        <p>
+          {rhythmLine(rhythm)
+            .split(TIGHT_DOT)
+            .map((piece, at) => (
+              <span key={piece} className={classes(at === 1 && styles.dot)}>
+                {piece}
+              </span>
+            ))}
+        </p>
         {rhythm.components.length > 0 && (
           <div className={styles.wrap}>
             Workday peaks:

@@ -168,7 +168,7 @@ function RestingLine({ cards, finished, digest, loaded, loadError, digestSettled
     <div ref={digestSettled ? intoSight : undefined} className={styles.centre}>
       <b>
         Nothing needs you{' '}
-        <span aria-hidden="true" data-status="completed">
+        <span aria-hidden="true" className={styles.ok}>
           ✓
         </span>
       </b>

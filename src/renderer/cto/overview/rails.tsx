@@ -124,6 +124,7 @@ export const DigestButton = ({
   ariaLabel: string;
   tone?: 'ghost';
   size?: 'sm';
+  hook?: string;
 }) => (
   <ActionButton ariaDisabled={busy} act={regenerate} {...button}>
     {busy ? 'Generating…' : 'Digest now'}
@@ -185,7 +186,15 @@ export function DigestSection({
   return (
     <Section
       title="While you were away"
-      end={<DigestButton busy={busy} tone="ghost" size="sm" ariaLabel="Regenerate digest" />}
+      end={
+        <DigestButton
+          busy={busy}
+          tone="ghost"
+          size="sm"
+          hook={styles.flushEnd}
+          ariaLabel="Regenerate digest"
+        />
+      }
     >
       <ul className={styles.list}>
         {items.map((item, index) => (

@@ -46,6 +46,7 @@ export const SuggestionCard = memo(function SuggestionCard({
         <Button
           tone="ghost"
           size="sm"
+          hook={styles.flushEnd}
           ariaLabel={`Dismiss suggestion: ${title}`}
           ariaDisabled={busy}
           onClick={dismiss}

@@ -1,10 +1,11 @@
 /** How the overseeing agent behaves, and how it reports. */
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
-import { Choice, Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
+import { Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
 import { Callout } from '../../foundation/kit/notes.tsx';
+import { RadioCard } from '../../foundation/kit/radio-card.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -48,26 +49,19 @@ interface RadioCardsProps<Value> {
 }
 
 function RadioCards<Value extends string>({ label, options, value, onPick }: RadioCardsProps<Value>) {
-  const name = useId();
   return (
-    <fieldset className={styles.radios}>
-      <legend>{label}</legend>
+    <div role="radiogroup" aria-label={label} className={styles.radios}>
+      <span>{label}</span>
       {options.map(option => (
-        <Choice
+        <RadioCard
           key={option.value}
-          type="radio"
-          name={name}
-          className={styles.radio}
-          checked={option.value === value}
-          onChange={() => onPick(option.value)}
-        >
-          <span>
-            <b>{option.title}</b>
-            <small>{option.text}</small>
-          </span>
-        </Choice>
+          title={option.title}
+          sub={option.text}
+          selected={option.value === value}
+          onSelect={() => option.value !== value && onPick(option.value)}
+        />
       ))}
-    </fieldset>
+    </div>
   );
 }
 

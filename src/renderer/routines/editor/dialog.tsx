@@ -166,29 +166,6 @@ export function FolderButton({ folder, placeholder, onChange }: FolderButtonProp
   );
 }
 
-interface RadioCardProps {
-  selected: boolean;
-  title: string;
-  sub: string;
-  onSelect: () => void;
-  buttonRef?: Ref<HTMLButtonElement>;
-}
-
-export const RadioCard = ({ selected, title, sub, onSelect, buttonRef }: RadioCardProps) => (
-  // biome-ignore lint/a11y/useSemanticElements: choosing the chosen card again may open a menu, which a radio button wouldn't tell.
-  <button
-    type="button"
-    role="radio"
-    ref={buttonRef}
-    className={styles.radioCard}
-    aria-checked={selected}
-    onClick={onSelect}
-  >
-    <b>{title}</b>
-    <small>{sub}</small>
-  </button>
-);
-
 export const CheckLine = ({ children }: { children: ReactNode }) => (
   <div className={styles.check}>
     <Check size={14} />

@@ -5,6 +5,7 @@ import type { MoveToChatTarget, Routine } from '../../../shared/routines.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
+import { RadioCard } from '../../foundation/kit/radio-card.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
@@ -15,7 +16,7 @@ import { cadenceText, cadenceTime } from '../schedule.ts';
 import { memoryLineCount } from '../wording.ts';
 import { ChoiceMenu } from './choice-menu.tsx';
 import styles from './dialog.module.css';
-import { CheckLine, LabelledBlock, MoveStrip, RadioCard, RoutineModal } from './dialog.tsx';
+import { CheckLine, LabelledBlock, MoveStrip, RoutineModal } from './dialog.tsx';
 
 export interface MoveRequest {
   routine: Routine;

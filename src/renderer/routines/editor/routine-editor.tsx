@@ -7,6 +7,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
+import { RadioCard } from '../../foundation/kit/radio-card.tsx';
 import { isModel } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
@@ -16,7 +17,7 @@ import { listOf } from '../../rules/values.ts';
 import { Notice } from '../pieces.tsx';
 import { modelLabel, NOTIFY_OPTIONS } from '../wording.ts';
 import styles from './dialog.module.css';
-import { FolderButton, LabelledBlock, PickerButton, RadioCard, RoutineModal, SideBySide } from './dialog.tsx';
+import { FolderButton, LabelledBlock, PickerButton, RoutineModal, SideBySide } from './dialog.tsx';
 import {
   canSaveDraft,
   draftErrors,

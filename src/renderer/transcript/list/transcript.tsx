@@ -23,6 +23,7 @@ import { useLive } from '../../stream/use-live.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';
 import { anchorBackgroundCards, type BackgroundCard, type CardAnchors } from '../tools/jobs.ts';
 import { TaskContext } from '../tools/task-card.tsx';
+import { NoteOnItsWay } from '../voice/in-rows.tsx';
 import { drawRow, LIST, type ListContext } from './draw-row.tsx';
 import { type LiveEmbeds, useLiveEmbeds } from './embeds.ts';
 import { useMessageJumps } from './jump.ts';
@@ -220,6 +221,7 @@ function TranscriptView({
               <p>
                 <i>✻</i> Welcome. Type a message below to start.
               </p>
+              <NoteOnItsWay />
               {backgroundCards.length > 0 && (
                 <ErrorBoundary data={backgroundCards}>
                   <BackgroundRunCards cards={backgroundCards} />

@@ -17,7 +17,7 @@ interface TranscriptVoice {
 export const VoiceContext = createContext<TranscriptVoice | null>(null);
 
 const VoicePlayer = late(() => import('./players.tsx').then(code => code.VoicePlayer));
-const PendingVoiceRow = late(() => import('./players.tsx').then(code => code.PendingVoiceRow));
+export const PendingVoiceRow = late(() => import('./players.tsx').then(code => code.PendingVoiceRow));
 
 export function NoteOfMessage({ messageId }: { messageId: string }) {
   const voice = use(VoiceContext);
