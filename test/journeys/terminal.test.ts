@@ -162,3 +162,18 @@ test('a terminal that is first opened while the line is down starts when it is b
   await shows('42');
   expect((await lines()).join()).not.toContain('Failed');
 });
+
+test('an agent’s own terminal starts with the launch options as they were just set', async () => {
+  const { page, box } = client;
+  await page.getByRole('button', { name: 'Chat', exact: true }).click();
+  await page.getByRole('button', { name: 'Settings…' }).click();
+  await page.getByRole('tab', { name: 'Extensions' }).click();
+  await page.getByRole('checkbox', { name: 'Skip permissions' }).click();
+  await expect.poll(() => box.state.settings.launchers[0]?.flags[0]?.value).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Session actions' }).click();
+  await page.getByRole('menuitem', { name: 'Claude Code' }).click();
+  await expect
+    .poll(() => box.calls.findLast(({ channel }) => channel === 'pty:spawn')?.args[0])
+    .toMatchObject({ launcher: { id: 'claude', flags: { skipPermissions: true, continue: false } } });
+});

@@ -11,7 +11,11 @@ test('the gate covers the window until the box is through', async () => {
     box.upkeep.reach('copy', 0.5);
     await gate.getByRole('heading', { name: 'Upgrading your box' }).waitFor();
     // Nothing behind it can be clicked.
-    await expect(session.click({ timeout: 500 })).rejects.toThrow('intercepts pointer events');
+    const isCovered = await session.evaluate(row => {
+      const { x, y, width, height } = row.getBoundingClientRect();
+      return Boolean(document.elementFromPoint(x + width / 2, y + height / 2)?.closest('[role="dialog"]'));
+    });
+    expect(isCovered).toBe(true);
 
     box.upkeep.fail();
     await gate.getByRole('button', { name: 'Copy details' }).click();
@@ -30,6 +34,20 @@ test('the gate covers the window until the box is through', async () => {
     await gate.getByRole('button', { name: 'Download previous version' }).click();
     await gate.getByText('Opened the download page in your browser.').waitFor();
     expect(home.opened()).toEqual(['https://brelo.dev/download']);
+  } finally {
+    await stop();
+  }
+});
+
+test('a box that was away at the start is asked for its version when it is back', async () => {
+  const { box, page, stop } = await startPaired(workday);
+  try {
+    await box.goOffline();
+    box.core.version = '0.13.2';
+    await page.reload();
+    await page.getByRole('button', { name: 'Retry now' }).waitFor();
+    await box.comeBack();
+    await page.getByRole('heading', { name: 'Your box needs to be upgraded' }).waitFor();
   } finally {
     await stop();
   }

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
 import { pairPage, startPairedPage } from '../../../test/support/paired-page.ts';
 import { onPageEvent } from '../foundation/page-events.ts';
@@ -284,15 +284,22 @@ test('every request goes to its path', async () => {
 });
 
 test('every subscription hears its own kind of frame, until it ends', async () => {
+  // The other box may still be telling of what the calls above have set off.
+  const quiet = await startBox();
+  pairPage(quiet);
+  onTestFinished(() => {
+    pairPage(box);
+    return quiet.stop();
+  });
   const heard: string[] = [];
   const stops = Object.keys(KINDS).map(member => api[member]!(() => heard.push(member)) as () => void);
   await vi.waitFor(() => expect(heard).toEqual(['onRunningSet']));
   heard.length = 0;
 
   const pushAll = () => {
-    for (const kind of Object.values(KINDS)) box.push({ kind, payload: { state: 'idle' } });
+    for (const kind of Object.values(KINDS)) quiet.push({ kind, payload: { state: 'idle' } });
   };
-  box.push({ kind: 'upgrade', payload: { state: 'dancing' } });
+  quiet.push({ kind: 'upgrade', payload: { state: 'dancing' } });
   pushAll();
   await vi.waitFor(() => expect(heard).toEqual(Object.keys(KINDS)));
 

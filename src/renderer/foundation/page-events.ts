@@ -61,6 +61,8 @@ interface PageEvents {
   'brelo-open-review': undefined;
   /** The folder has another pull request than before, or none any more. */
   'brelo-pull-request-changed': { cwd: string };
+  /** The box has taken another value for a launch option. */
+  'brelo-launchers-changed': undefined;
   'brelo-open-secrets': ResourceCardRequest;
   'brelo-open-schedules': ResourceCardRequest;
   'brelo-open-webhooks': ResourceCardRequest;

@@ -35,10 +35,10 @@ export type TerminalMounts = ReadonlyMap<string, TerminalMount>;
 
 export const modeIdOf = (mode: SessionMode): string => mode.replace(/^tui:/, '');
 
-/** The box lists each flag with the value that is set for it. */
+/** Each flag as it is set in the settings; a box that can't keep them has their defaults alone. */
 export const launcherSpawnPayload = ({ id, flags }: LauncherRow): PtySpawn['launcher'] => ({
   id,
-  flags: Object.fromEntries(listOf(flags).map(flag => [flag.key, flag.default])),
+  flags: Object.fromEntries(listOf(flags).map(flag => [flag.key, flag.value ?? flag.default])),
 });
 
 export function registerMountedTerminal(

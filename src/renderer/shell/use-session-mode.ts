@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { LauncherRow } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
+import { usePageEvent } from '../foundation/page-events.ts';
 import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/preferences.ts';
 import { useRead } from '../foundation/use-read.ts';
 import { isNonEmptyText, listOf } from '../rules/values.ts';
@@ -15,6 +16,7 @@ function useLaunchers(activeSessionId: string | null): LauncherRow[] {
       row => isNonEmptyText(row?.id) && isNonEmptyText(row.label),
     ),
   );
+  usePageEvent('brelo-launchers-changed', () => void reload());
   const askedFor = useRef(activeSessionId);
   useEffect(() => {
     if (askedFor.current !== activeSessionId) void reload();

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { reopenEvents } from '../box/events.ts';
 import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
+import { onLineBack, useSubscriptions } from '../foundation/subscriptions.ts';
 import { boxNeedsMajorUpgrade, type CompatibilityCard, useCompatibilityCard } from './compatibility.ts';
 import { type UpgradeGateState, useUpgradeGate } from './gate/use-upgrade-gate.ts';
 import { UpdateQuestions } from './update-bars.tsx';
@@ -21,6 +22,8 @@ export function useUpkeep(): Upkeep {
   const [versionsKey, setVersionsKey] = useState(0);
   const rereadVersions = useCallback(() => setVersionsKey(key => key + 1), []);
   const card = useCompatibilityCard(versionsKey);
+  // The box may have been away at the start, or have been updated from another device since.
+  useSubscriptions(api => [onLineBack(api, rereadVersions)]);
   const flows = useUpdateFlows({ card, rereadVersions });
   const gate = useUpgradeGate({
     boxNeedsUpgrade: boxNeedsMajorUpgrade({

@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { UpdateTarget } from '../../shared/box-services.ts';
+import type { ServerUpdateCheck, UpdateTarget } from '../../shared/box-services.ts';
 import { setWindowApi } from '../foundation/api.ts';
 import { initialFields } from '../foundation/store/initial.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -53,6 +53,7 @@ function openFlows(targets: UpdateTarget[]) {
   });
   return {
     flows: hook.result,
+    unmount: hook.unmount,
     /** The box is back as another version. */
     land: () => hook.rerender({ version: '1.6.0' }),
     downloaded: () => act(() => store().setUpdatePrompt({ version: '1.6.0' })),
@@ -150,4 +151,31 @@ test('a single tool is updated at once, and a retry that works leaves no failure
   await act(async () => flows.current.onBannerAction());
   expect(api.serverCliUpdate).toHaveBeenCalledTimes(2);
   expect(store()).toMatchObject({ targetUpdateErrors: { codex: null }, updatingTargetId: null });
+});
+
+test('a tool that was updated is not offered again while the box is asked what is left', async () => {
+  let tell = (_: ServerUpdateCheck) => {};
+  setWindowApi({ ...api, serverUpdateCheck: () => new Promise(resolve => (tell = resolve)) });
+  const { flows } = openFlows([CODEX]);
+  await act(async () => flows.current.onBannerAction());
+  await act(async () => flows.current.onBannerAction());
+  expect(api.serverCliUpdate).toHaveBeenCalledTimes(1);
+  await act(async () => tell({ ok: true, available: false, version: null, targets: [] }));
+  expect(flows.current).toMatchObject({ inFlight: false, banner: null });
+});
+
+test.each([
+  [CODEX, api.serverCliUpdate, "Couldn't update codex: no room"],
+  [DESKTOP, api.autoUpdateDownload, "Couldn't update Brelo Desktop: no room"],
+])('a failure of $id is told to whoever began it from the bar', async (offered, call, message) => {
+  call.mockRejectedValueOnce(new Error('no room'));
+  await openFlows([offered]).updateAll();
+  await vi.waitFor(() => expect(store().appToasts).toMatchObject([{ tone: 'error', message }]));
+});
+
+test('an update of the box that nobody follows any more leaves no mark for the next window', async () => {
+  const { updateAll, unmount } = openFlows([SERVER]);
+  await updateAll();
+  unmount();
+  expect(openFlows([]).flows.current.inFlight).toBe(false);
 });

@@ -3,13 +3,14 @@ import type { UpdateTarget } from '../../shared/box-services.ts';
 import { boxApi } from '../foundation/api.ts';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
+import { failureText, isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { chooseUpdateSkewVariant } from './compatibility.ts';
 import { refreshUpdateTargets } from './refresh.ts';
 import {
   actionableTargets,
   DESKTOP_DOWNLOAD_URL,
+  DESKTOP_FIXED,
   describeUpdateBanner,
   isCliTarget,
   planUpdateAll,
@@ -103,7 +104,8 @@ export function useUpdateFlows({
     try {
       const reply = await boxApi().serverCliUpdate(id);
       if (reply?.ok === false) store().setTargetUpdateError(id, reply.error || 'Update failed');
-      else void refreshUpdateTargets({ clientVersion, serverVersion });
+      // Until the new list is there, the old one would offer the same update again.
+      else await refreshUpdateTargets({ clientVersion, serverVersion });
     } catch (error) {
       store().setTargetUpdateError(id, messageOf(error) || 'Update failed');
     } finally {
@@ -139,12 +141,21 @@ export function useUpdateFlows({
     }
   }
 
+  /** A target's failure stands in its row in the settings, which whoever pressed the bar doesn't see. */
+  function tellFailure({ id, label }: Pick<UpdateTarget, 'id' | 'label'>): void {
+    const { targetUpdateErrors, updateError, pushAppToast } = store();
+    const failure = targetUpdateErrors[id];
+    if (failure && !updateError)
+      pushAppToast({ tone: 'error', message: failureText(failure, `Couldn't update ${label}`) });
+  }
+
   function startUpdateAll(plan: UpdateAllPlan): void {
     if (plan.desktopInstall) {
       installOwed.current = true;
       boxStepDone.current = true;
     }
-    if (plan.desktopDownload) void runDesktopDownload();
+    if (plan.desktopDownload)
+      void runDesktopDownload().then(() => tellFailure({ id: 'desktop', ...DESKTOP_FIXED }));
     if (plan.box) {
       boxStepDone.current = false;
       void applyServerUpdate();
@@ -164,7 +175,7 @@ export function useUpdateFlows({
     }
     const [first, ...others] = actionableTargets(targets);
     if (first && others.length === 0 && isCliTarget(first)) {
-      void runCliUpdate(first);
+      void runCliUpdate(first).then(() => tellFailure(first));
       return;
     }
     const plan = planUpdateAll(targets);
@@ -198,6 +209,12 @@ export function useUpdateFlows({
     const timer = setTimeout(() => giveUp(), BOX_UPGRADE_MAX_MS);
     return () => clearTimeout(timer);
   }, [boxUpgrading]);
+
+  // The store outlives the shell, and the next one would show this update as running for ever.
+  const leave = useEffectEvent(() => {
+    if (boxUpgrading) endBoxUpdate();
+  });
+  useEffect(() => () => leave(), []);
 
   return {
     boxUpgrading,

@@ -4,6 +4,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { Checkbox } from '../../foundation/kit/form.tsx';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { reported } from '../failure-notice.tsx';
 import { inTurn } from '../in-turn.ts';
@@ -23,6 +24,7 @@ export function LaunchOptions() {
     const saved = await queue(() => boxApi().launchersSetFlag({ id, key, value }));
     if (saved?.id !== id) throw new Error("The box didn't confirm the change.");
     amend(held => held?.map(launcher => (launcher.id === id ? saved : launcher)) ?? null);
+    raisePageEvent('brelo-launchers-changed');
   }
 
   const withFlags = launchers?.filter(({ flags }) => namedRecordsIn(flags, 'key').length > 0);

@@ -9,9 +9,10 @@ import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { isUnknownChannelError } from '../../rules/failures.ts';
+import { isUnknownChannelError, messageOf, refusalIn } from '../../rules/failures.ts';
 import { resolvePin, windowPinId } from '../../rules/rail.ts';
-import { showError, showInfo } from './notices.ts';
+import { isNonEmptyText, listOf } from '../../rules/values.ts';
+import { showError, showFailure, showInfo } from './notices.ts';
 import type { RailPlace } from './rows.tsx';
 
 interface Closing extends RailPlace, Pick<CloseRequest, 'expect'> {
@@ -28,7 +29,7 @@ const CHECKING: ClosePreview = {
 };
 
 const showCloseError = (error: unknown): void =>
-  isUnknownChannelError(error) ? showInfo(UPDATE_BOX_NOTE_TEXT) : showError(error);
+  isUnknownChannelError(error) ? showInfo(UPDATE_BOX_NOTE_TEXT) : showFailure(error);
 
 /** What the page believes the window holds: the box closes nothing else that has taken its place. */
 function expectationOf({ project, windowIndex }: RailPlace): Closing['expect'] {
@@ -73,12 +74,12 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
       const reply = await boxApi().sessionsClose({ project, windowIndex, expect, dirtyWorktree });
       if (reply?.ok === false) {
         if (reply.needsConfirm) setClosing({ project, windowIndex, expect, ask: reply.needsConfirm });
-        else showError(reply.error);
+        else showError(messageOf(refusalIn(reply)));
         return;
       }
       await useStore.getState().refresh();
       if (reply?.notice) showInfo(reply.notice);
-      reply?.warnings?.forEach(showError);
+      listOf(reply?.warnings).filter(isNonEmptyText).forEach(showError);
     } catch (error) {
       showCloseError(error);
     }

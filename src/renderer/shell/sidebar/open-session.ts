@@ -3,14 +3,15 @@ import { useCallback, useRef, useState } from 'react';
 import type { Project, RailNode } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { messageOf } from '../../rules/failures.ts';
 import { OPEN_SESSION_FAILED, resolvePin, windowPinId } from '../../rules/rail.ts';
-import { showError } from './notices.ts';
+import { showError, showFailure } from './notices.ts';
 import { virtualNavKey } from './rail-groups.ts';
 
 /** The box is told of a choice within the active project only. */
 export function activateWindow(project: string, windowIndex: number): void {
   const store = useStore.getState();
-  if (project === store.activeProjectName) store.activateWindow(project, windowIndex).catch(showError);
+  if (project === store.activeProjectName) store.activateWindow(project, windowIndex).catch(showFailure);
   else store.setActive(project, windowIndex);
 }
 
@@ -19,7 +20,7 @@ const isKnown = (project: string, windowIndex: number): boolean =>
 
 async function openSession(sessionId: string): Promise<void> {
   const reply = await boxApi().sessionsMaterialize({ sessionId });
-  if (!('project' in reply)) return showError(reply.message);
+  if (!('project' in reply)) return showError(messageOf(reply) || OPEN_SESSION_FAILED);
   const { project, windowIndex } = reply;
   if (!isKnown(project, windowIndex)) await useStore.getState().refresh();
   if (!isKnown(project, windowIndex)) throw new Error(`no window ${windowIndex} in ${project}`);

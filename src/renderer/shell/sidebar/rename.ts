@@ -2,7 +2,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { showError } from './notices.ts';
+import { showFailure } from './notices.ts';
 import type { RailPlace } from './rows.tsx';
 import type { Renaming } from './session-row.tsx';
 
@@ -42,7 +42,7 @@ export function useRename() {
         await useStore.getState().refresh();
       } catch (error) {
         sent.current = null;
-        return showError(error);
+        return showFailure(error);
       }
     }
     // Another name may be open by now.

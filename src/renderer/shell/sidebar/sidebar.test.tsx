@@ -304,6 +304,11 @@ describe('closing', () => {
   test.each([
     ['a preview fails', { sessionsClosePreview: () => Promise.reject(new Error('away')) }, 'error: away'],
     [
+      'the line is down',
+      { sessionsClosePreview: () => Promise.reject(new TypeError('Failed to fetch')) },
+      'error: No connection to your box',
+    ],
+    [
       'the box is too old for the call',
       { sessionsClosePreview: () => Promise.reject(new Error('unknown rpc channel sessions:close-preview')) },
       'info: Update your box to use this',

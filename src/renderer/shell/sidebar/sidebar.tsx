@@ -16,7 +16,7 @@ import { unarmedStoppedCount } from '../../seats/stopped.ts';
 import { SessionPalettes, type SessionPalettesHandle } from '../palettes/command-palette.tsx';
 import { CloseDialogs, useClosing } from './close-session.tsx';
 import { CtoEntry, RoutinesEntry } from './entries.tsx';
-import { showError } from './notices.ts';
+import { showFailure } from './notices.ts';
 import { activateWindow, useOpenVirtual } from './open-session.ts';
 import { RailTree } from './rail-tree.tsx';
 import { useRename } from './rename.ts';
@@ -46,7 +46,7 @@ export interface SidebarProps {
   routinesOpen: boolean;
 }
 
-const togglePin = (pinId: string) => void useStore.getState().togglePin(pinId).catch(showError);
+const togglePin = (pinId: string) => void useStore.getState().togglePin(pinId).catch(showFailure);
 
 export function Sidebar({
   ref,
