@@ -8,6 +8,8 @@ import { desktopHttpClientSeed } from '../shared/transport.ts';
 import { forgetBox, installBridge, installHttpTransport } from './box/pairing.ts';
 import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken } from './foundation/credentials.ts';
+import { keepFocus } from './foundation/kit/focus-keeper.ts';
+import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
 import { initRendererLogging } from './foundation/log.ts';
 import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot } from './foundation/store/store.ts';
@@ -19,6 +21,8 @@ import { fetchScreens } from './shell/screens.tsx';
 function draw(): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page has no place to draw in.');
+  dropStrayPresses();
+  keepFocus();
   createRoot(root).render(
     <StrictMode>
       <App />

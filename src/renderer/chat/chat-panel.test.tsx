@@ -47,7 +47,7 @@ const props: ChatPanelProps = {
   unregisterModelControl() {},
 };
 
-const field = () => screen.findByRole('textbox') as Promise<HTMLTextAreaElement>;
+const field = () => screen.findByPlaceholderText<HTMLTextAreaElement>(/agent…|next task…/);
 
 beforeEach(() => {
   localStorage.clear();

@@ -8,9 +8,7 @@ import { useComposerController } from '../composer/controller.ts';
 import { DropZone } from '../composer/drop-zone.tsx';
 import { useActiveModel } from '../composer/model-choice.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
-import { classes } from '../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
-import { BreloLoader } from '../foundation/kit/progress.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -28,6 +26,7 @@ import { ReadOnlyJobBar } from './cards/job-bar.tsx';
 import { PendingCard, usePendingItems } from './cards/pending-card.tsx';
 import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
+import { Connecting } from './connecting.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
 import { useBranch, useContextFigures, useOptimizerSaving, useProgress, useWatchedJob } from './feeds.ts';
 import { useForge } from './forge/use-forge.tsx';
@@ -163,7 +162,7 @@ export function ChatPanel(props: ChatPanelProps) {
     const wait = loadError ? (
       <LoadFailure error={loadError} onRetry={() => void transcript.load()} />
     ) : (
-      <Connecting />
+      <Connecting composer={isActive && !readOnlyView ? composer : null} />
     );
     if (routineRun) return routineRun.aroundWait(wait);
     return readOnlyView ? (
@@ -281,12 +280,5 @@ const LoadFailure = ({ error, onRetry }: { error: string; onRetry: () => void })
     <Button tone="default" onClick={onRetry}>
       Retry
     </Button>
-  </div>
-);
-
-const Connecting = () => (
-  <div className={classes(styles.centre, styles.connecting)}>
-    <BreloLoader size="screen" label="Connecting to session" />
-    <p>Connecting to session…</p>
   </div>
 );

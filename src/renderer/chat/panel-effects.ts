@@ -1,6 +1,7 @@
 /** What the rest of the page asks of a chat: a prompt to send, a text to take up, a place in it to show. */
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
+import { appendBelow } from '../composer/writing.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -19,11 +20,14 @@ export function useAutoSubmit(
     if (model) composer.model.selectModel(model);
     else composer.model.setModelOverride(null);
     composer.setPlanOn(plan ?? false);
-    composer.setInput(text);
     if (attachments?.length) composer.setAttachments(() => attachments);
     const timer = setTimeout(() => {
       useStore.getState().setAutoSubmitPrompt(null);
+      // The user may have written on already. A prompt that is refused stays in the field, above that.
+      const later = composer.fields.input;
+      composer.setInput(text);
       void submit(text, attachments);
+      if (later) composer.setInput(appendBelow(composer.fields.input, later));
     });
     return () => clearTimeout(timer);
   }, [prompt, composer, submit]);
@@ -56,7 +60,7 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
 }
 
 /** Somebody renames the session, or searches, while its messages arrive. A palette that is closing is done with. */
-function isWritingSomewhere(): boolean {
+export function isWritingSomewhere(): boolean {
   const field = document.activeElement;
   if (!field?.matches('input, textarea') || field.closest('[data-closing]')) return false;
   return field.checkVisibility?.() !== false;
@@ -139,7 +143,7 @@ export function useThinkingKey(toggle: () => void): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key.toLowerCase() !== 'o' || !event.ctrlKey || event.metaKey || event.altKey) return;
     event.preventDefault();
-    toggle();
+    if (!event.repeat) toggle();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => onKey(event);

@@ -1,6 +1,7 @@
 /** What composers are built of; the new-session screen lays its own out of the same. */
 import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
+import { once } from '../foundation/kit/stray-presses.ts';
 import styles from './frame.module.css';
 
 const CONTROL = 'button, a, [role="button"]';
@@ -10,23 +11,8 @@ const TAKES_LETTERS = [
   '[role="dialog"], [role="menu"], [role="listbox"]',
 ].join();
 
-interface InputFrameProps {
-  /**
-   * Has the focus whenever the frame is pressed, unless it is on a control: that leaves the focus where it is.
-   * Letters reach it from everywhere, whatever was clicked before.
-   */
-  fieldRef: RefObject<HTMLElement | null>;
-  refreshing?: boolean;
-  recording?: boolean;
-  children: ReactNode;
-}
-
-export function InputFrame({ fieldRef, refreshing, recording, children }: InputFrameProps) {
-  const keepFocus = (event: MouseEvent) => {
-    if (event.target === fieldRef.current) return;
-    event.preventDefault();
-    if (!(event.target as Element).closest(CONTROL)) fieldRef.current?.focus();
-  };
+/** Letters reach the field from everywhere, whatever was clicked before. */
+export function useLettersInto(fieldRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey, target } = event;
@@ -39,6 +25,23 @@ export function InputFrame({ fieldRef, refreshing, recording, children }: InputF
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
   }, [fieldRef]);
+}
+
+interface InputFrameProps {
+  /** Has the focus whenever the frame is pressed, unless it is on a control: that leaves the focus where it is. */
+  fieldRef: RefObject<HTMLElement | null>;
+  refreshing?: boolean;
+  recording?: boolean;
+  children: ReactNode;
+}
+
+export function InputFrame({ fieldRef, refreshing, recording, children }: InputFrameProps) {
+  const keepFocus = (event: MouseEvent) => {
+    if (event.target === fieldRef.current) return;
+    event.preventDefault();
+    if (!(event.target as Element).closest(CONTROL)) fieldRef.current?.focus();
+  };
+  useLettersInto(fieldRef);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the keyboard's way in.
@@ -74,8 +77,7 @@ export const FrameButton = ({
     aria-label={label}
     title={title}
     disabled={disabled}
-    // The second press of a double click on Send would meet Stop, which has taken its place.
-    onClick={({ detail }) => detail > 1 || onClick()}
+    onClick={once(() => onClick())}
   >
     {children}
   </button>

@@ -28,7 +28,7 @@ export function describeStart(draft: Startable, canName: boolean | null, propose
 
 /** What has been typed since a prompt went off: more of it, or another text. */
 export const typedSince = (sent: string, now: string): string =>
-  (now.startsWith(sent) ? now.slice(sent.length) : now).trim();
+  (now.startsWith(sent) ? now.slice(sent.length) : now).trimStart();
 
 /** A typed name becomes part of a path on the box, and may not lead out of its folder there. */
 const leadsElsewhere = (name: string): boolean => /(^|[\\/])\.\.([\\/]|$)|\p{Cc}/u.test(name);

@@ -1,7 +1,6 @@
 import { Fragment, type ReactNode, type Ref, useState } from 'react';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
-import { onlyFirstPress } from '../foundation/kit/first-press.ts';
 import { type DotTone, StatusDot } from '../foundation/kit/labels.tsx';
 import styles from './connect-panel.module.css';
 import {
@@ -52,7 +51,7 @@ export function ConnectPanel({
   const [logOpen, setLogOpen] = useLogOpen(log);
   return (
     <>
-      <section className={styles.card} onClickCapture={onlyFirstPress}>
+      <section className={styles.card}>
         <div>{targetCollapsed ? targetSummary : target}</div>
         {status && <Status {...status} />}
         {(children || details.kind !== 'none') && (

@@ -11,6 +11,7 @@ import { Eyebrow } from '../foundation/kit/eyebrow.tsx';
 import { Field, META_CLS } from '../foundation/kit/form.tsx';
 import { MetaBadge } from '../foundation/kit/labels.tsx';
 import { UpdateBoxNote } from '../foundation/kit/notes.tsx';
+import { comeIntoSight } from '../foundation/kit/on-mount.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useAction } from '../foundation/use-action.ts';
 import { isUnknownChannelError } from '../rules/failures.ts';
@@ -178,7 +179,7 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
         </p>
       )}
       {all.actionError && (
-        <Failure key={all.actionError} text={all.actionError} ref={reveal}>
+        <Failure key={all.actionError} text={all.actionError} ref={comeIntoSight}>
           <Button tone="ghost" size="sm" onClick={all.dismissError}>
             Dismiss
           </Button>
@@ -253,10 +254,15 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   );
 }
 
-/** What has failed may lie far down the page. */
-const reveal = (banner: HTMLElement | null) => void banner?.scrollIntoView?.({ block: 'nearest' });
-
-const Failure = ({ text, ref, children }: { text: string; ref?: typeof reveal; children: ReactNode }) => (
+const Failure = ({
+  text,
+  ref,
+  children,
+}: {
+  text: string;
+  ref?: typeof comeIntoSight;
+  children: ReactNode;
+}) => (
   <div ref={ref} role="alert" className={styles.failure}>
     <p>{text}</p>
     {children}

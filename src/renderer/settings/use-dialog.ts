@@ -21,8 +21,7 @@ export function useDialog(onClose: () => void) {
     event.preventDefault();
     // In the chat beneath, Escape stops the agent.
     event.stopPropagation();
-    // A key that is still down has already closed an editor or a dialog.
-    if (!event.repeat) onClose();
+    onClose();
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);

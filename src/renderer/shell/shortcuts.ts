@@ -100,7 +100,8 @@ export function useShortcuts(context: ShortcutContext): void {
     const act = shortcutFor(press, context);
     if (!act) return;
     press.preventDefault();
-    act();
+    // Held down, only the steps from session to session go on.
+    if (!press.repeat || press.key.startsWith('Arrow')) act();
   });
   useEffect(() => {
     // Bubbling, so that the terminal and the editor can keep what they use.

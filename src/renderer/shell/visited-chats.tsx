@@ -1,6 +1,7 @@
 /** The chats that the shell keeps: which there are, what each is told, and how a new model reaches them. */
 
-import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { ModelRef } from '../../shared/config.ts';
 import type { ChatPanelProps } from '../chat/chat-panel.tsx';
 import { toggleArtifacts, useShownRightPanel } from '../foundation/explorer-layout.ts';
@@ -37,6 +38,13 @@ export function useVisitedChats(activeSessionId: string | null): readonly string
   useEffect(() => {
     setVisited(held => keepVisited(held, projects, activeSessionId));
   }, [projects, activeSessionId]);
+  // A chat is mounted a frame after it was chosen. A letter that is sooner needs its field now.
+  useLayoutEffect(() => {
+    if (!activeSessionId || visited.includes(activeSessionId)) return;
+    const hurry = () => flushSync(() => setVisited(held => keepVisited(held, projects, activeSessionId)));
+    window.addEventListener('keydown', hurry, true);
+    return () => window.removeEventListener('keydown', hurry, true);
+  }, [visited, projects, activeSessionId]);
   return visited;
 }
 

@@ -1,7 +1,6 @@
 import type { KeyboardEventHandler, ReactNode } from 'react';
 import { classes } from '../../foundation/kit/classes.ts';
 import { styleForWords } from '../../foundation/kit/endless-words.ts';
-import { onlyFirstPress } from '../../foundation/kit/first-press.ts';
 import styles from './ask-card-shell.module.css';
 import { ASKS } from './card-area.tsx';
 
@@ -46,7 +45,7 @@ export const AskCardShell = ({
       </div>
     </header>
     {body && <div className={styles.body}>{body}</div>}
-    <div className={styles.actions} onClickCapture={onlyFirstPress}>
+    <div className={styles.actions}>
       {actions}
       {lastAction && <span className={styles.last}>{lastAction}</span>}
     </div>

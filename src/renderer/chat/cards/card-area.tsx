@@ -12,7 +12,6 @@ import {
 } from 'react';
 import type { ComposerController } from '../../composer/controller.ts';
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
-import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 
 /** Marks a card on which the agent is answered. */
 export const ASKS = { 'data-asks': '', tabIndex: -1 };
@@ -111,7 +110,6 @@ export function CardArea({ inputRef, className, children }: CardAreaProps) {
       onBlur={() => {
         holdsFocus.current = false;
       }}
-      onKeyDownCapture={dropHeldEnter}
       onKeyDown={onKeyDown}
     >
       {children}

@@ -1,13 +1,14 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { KeyboardEvent } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { chatParts } from '../../../../test/support/chat-parts.ts';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { PermissionRequest } from '../../../shared/chat.ts';
 import { InputFrame } from '../../composer/frame.tsx';
+import { dropStrayPresses } from '../../foundation/kit/stray-presses.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { ChatCards } from './chat-cards.tsx';
 import { PermissionCard } from './permission-card.tsx';
@@ -173,6 +174,7 @@ test('no Enter or space of somebody who sends a message allows anything', async 
   await user.keyboard('{Enter} ');
   await user.tab();
   expect(document.activeElement?.textContent).toMatch(/^Allow once/);
+  onTestFinished(dropStrayPresses());
   expect(fireEvent.keyDown(document.activeElement!, { key: 'Enter', repeat: true })).toBe(false);
   expect(reply).not.toHaveBeenCalled();
 });

@@ -64,7 +64,7 @@ function show(sessionId: string, listed: Partial<HandoffSessionInfo>, members: I
   return { ...fake, ...render(<ChatPanel {...WITHOUT_WINDOW} {...place} sessionId={sessionId} isActive />) };
 }
 
-const field = () => screen.findByRole<HTMLTextAreaElement>('textbox');
+const field = () => screen.findByPlaceholderText<HTMLTextAreaElement>(/agent…|next task…/);
 const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole('button', { name }));
 const list = (sessionId: string) =>
   useStore.setState({

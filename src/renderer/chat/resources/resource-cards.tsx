@@ -98,15 +98,8 @@ function ResourceCard<Entry extends { id: string }>(props: ResourceCardProps<Ent
   );
 }
 
-/** Its row leaves at once, so the second half of a double click would hit the row that takes its place. */
-const RemoveButton = ({ onClick, ...props }: { title: string; onClick: () => void; children: string }) => (
-  <Button
-    tone="ghost"
-    size="sm"
-    hook={styles.remove}
-    onClick={event => event.detail < 2 && onClick()}
-    {...props}
-  />
+const RemoveButton = (props: { title: string; onClick: () => void; children: string }) => (
+  <Button tone="ghost" size="sm" hook={styles.remove} {...props} />
 );
 
 const windowNameOf = (sessionId: string): string | null =>

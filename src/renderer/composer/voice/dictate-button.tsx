@@ -76,7 +76,7 @@ function FailedTakes(props: DictateButtonProps) {
   return (
     hasAny && (
       <>
-        <Button tone="default" size="sm" onClick={({ detail }) => detail < 2 && void retry()}>
+        <Button tone="default" size="sm" onClick={() => void retry()}>
           Retry dictation
         </Button>
         <IconButton label="Discard recording" icon={<X size={14} />} onClick={takeAll} />

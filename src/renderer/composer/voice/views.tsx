@@ -3,6 +3,7 @@ import { Mic, Pause, Play, Send, Trash2 } from 'lucide-react';
 import { useEffect, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import { formatClock } from '../../transcript/voice/peaks.ts';
 import type { ComposerController } from '../controller.ts';
 import { FrameButton } from '../frame.tsx';
@@ -67,7 +68,7 @@ function RecordingRow({ voice }: { voice: Voice }) {
           className={styles.armed}
           aria-label="Confirm discard"
           title="Discard? (tap again to confirm)"
-          onClick={voice.requestDiscard}
+          onClick={once(voice.requestDiscard)}
         >
           Discard?
         </button>

@@ -3,8 +3,6 @@ import { ChevronDown, ChevronUp } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
-import { onlyFirstPress } from '../../foundation/kit/first-press.ts';
-import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
@@ -89,14 +87,9 @@ export const CtoChat = memo(function CtoChat({
   const state = read.error ? 'Queue status unavailable — retrying…' : 'Conversation';
   const subtitle = rebinding ? 'Conversation rebound — reloading…' : state;
   return (
-    // The Enter that has led here, still down, would send what the field holds.
-    <div
-      ref={root}
-      className={styles.page}
-      onKeyDownCapture={event => event.shiftKey || dropHeldEnter(event)}
-    >
+    <div ref={root} className={styles.page}>
       {seen && (
-        <div className={styles.bar} onClickCapture={onlyFirstPress}>
+        <div className={styles.bar}>
           <SidebarRevealButton />
           <h2>CTO</h2>
           <span className={styles.subtitle} title={subtitle}>

@@ -1,6 +1,5 @@
 /** What has become of the user's sends, above the composer. */
 import { X } from 'lucide-react';
-import type { MouseEvent } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ComposerController } from '../../composer/controller.ts';
 import type { VoiceHost } from '../../composer/voice/late-views.ts';
@@ -13,13 +12,10 @@ import styles from './conversation.module.css';
 import { bringIntoSight } from './into-sight.ts';
 import type { PendingBubble } from './queue.ts';
 
-/** The second click of two would meet the row that has moved into this one's place. */
-const firstClick = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && void act();
-
 const Notice = ({ tone, text, onDismiss }: { tone?: string; text: string; onDismiss: () => void }) => (
   <div ref={bringIntoSight} role="alert" className={classes(styles.notice, tone)}>
     <span>{text}</span>
-    <IconButton label="Dismiss" icon={<X size={14} />} onClick={firstClick(onDismiss)} />
+    <IconButton label="Dismiss" icon={<X size={14} />} onClick={onDismiss} />
   </div>
 );
 
@@ -74,14 +70,14 @@ export const PendingRows = ({ rows, admission, submitting }: PendingRowsProps) =
                 size="sm"
                 ariaLabel="Retry send"
                 ariaDisabled={submitting}
-                onClick={firstClick(() => admission.retryUnknown(key))}
+                onClick={() => void admission.retryUnknown(key)}
               >
                 Retry
               </Button>
               <IconButton
                 label="Dismiss unknown send"
                 icon={<X size={14} />}
-                onClick={firstClick(() => admission.dismissUnknown(key))}
+                onClick={() => admission.dismissUnknown(key)}
               />
             </>
           )}

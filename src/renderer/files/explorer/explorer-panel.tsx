@@ -34,9 +34,11 @@ interface ExplorerPanelProps {
   cwd: string;
   /** Of transcript and explorer together. */
   splitWidth: number;
+  /** A session that is come back to keeps the focus in its composer. */
+  takesFocus?: boolean;
 }
 
-export function ExplorerPanel({ sessionId, cwd, splitWidth }: ExplorerPanelProps) {
+export function ExplorerPanel({ sessionId, cwd, splitWidth, takesFocus }: ExplorerPanelProps) {
   const session = useExplorerSession(sessionId);
   const { layout, file, focusDir, root = cwd } = session;
   const expanded = isEffectivelyExpanded(session);
@@ -45,7 +47,7 @@ export function ExplorerPanel({ sessionId, cwd, splitWidth }: ExplorerPanelProps
   const [quickOpen, setQuickOpen] = useState(false);
 
   const panel = useRef<HTMLElement>(null);
-  const focusProps = usePanelFocus(panel, { open: layout.open, expanded });
+  const focusProps = usePanelFocus(panel, { open: layout.open, expanded, takesFocus });
   usePanelKeys(panel, sessionId, {
     canRestore: expanded && !quickOpen,
     onQuickOpen: () => setQuickOpen(true),

@@ -2,7 +2,7 @@
  * A chat with its explorer beside it. The explorer lies over the chat's right side and slides by a transform, so the
  * transcript is laid out once for each opening, and not at all when the explorer expands over it.
  */
-import { type CSSProperties, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import {
   EXPLORER_MIN_PX,
   isEffectivelyExpanded,
@@ -38,6 +38,9 @@ export function ExplorerSplit({ sessionId, cwd, active, children }: ExplorerSpli
   const session = useExplorerSession(sessionId);
   const { open, ratio } = session.layout;
   const shown = active && open;
+  // The user has opened it, rather than come back to it.
+  const [wasShut, setWasShut] = useState(false);
+  if (wasShut !== active && !shown) setWasShut(active);
   const fills = shown && isEffectivelyExpanded(session);
   const { pane, heldWidth } = useSlide(active, !shown ? 'closed' : fills ? 'expanded' : 'beside');
   const share = `clamp(${EXPLORER_MIN_PX}px, ${ratio}%, 100% - ${TRANSCRIPT_MIN_PX}px)`;
@@ -58,7 +61,7 @@ export function ExplorerSplit({ sessionId, cwd, active, children }: ExplorerSpli
           data-sliding={heldWidth === undefined ? undefined : ''}
         >
           <ErrorBoundary>
-            <ExplorerPanel sessionId={sessionId} cwd={cwd} splitWidth={splitWidth} />
+            <ExplorerPanel sessionId={sessionId} cwd={cwd} splitWidth={splitWidth} takesFocus={wasShut} />
           </ErrorBoundary>
         </div>
       )}

@@ -9,7 +9,7 @@ const isNowhere = (focused: Element | null) =>
  */
 export function usePanelFocus(
   panel: RefObject<HTMLElement | null>,
-  { open, expanded }: { open: boolean; expanded: boolean },
+  { open, expanded, takesFocus }: { open: boolean; expanded: boolean; takesFocus?: boolean },
 ) {
   const cameFrom = useRef<HTMLElement | null>(null);
   const holdsFocus = useRef(false);
@@ -19,10 +19,8 @@ export function usePanelFocus(
     const focused = document.activeElement;
     if (!open) return;
     if (!element.contains(focused) && focused instanceof HTMLElement) cameFrom.current = focused;
-    // A session that is come back to keeps the focus in its composer; its explorer doesn't slide in.
-    if (element.closest('[data-sliding]'))
-      (element.querySelector('input') ?? element).focus({ preventScroll: true });
-  }, [panel, open]);
+    if (takesFocus) (element.querySelector('input') ?? element).focus({ preventScroll: true });
+  }, [panel, open, takesFocus]);
 
   useEffect(() => {
     const focused = document.activeElement;

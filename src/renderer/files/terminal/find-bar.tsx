@@ -4,6 +4,7 @@ import { type KeyboardEvent, type Ref, useState } from 'react';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';
+import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import styles from './terminal.module.css';
 
 interface FindBarProps {
@@ -34,6 +35,7 @@ export function FindBar({ search, inputRef, onClose }: FindBarProps) {
         value={query}
         placeholder="Find…"
         aria-label="Find"
+        {...PRESSES_REPEAT}
         spellCheck={false}
         onChange={({ target: { value } }) => {
           setQuery(value);

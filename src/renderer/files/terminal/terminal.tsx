@@ -2,6 +2,7 @@
 import '@xterm/xterm/css/xterm.css';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { useFileDrop } from '../../foundation/kit/use-file-drop.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -61,7 +62,7 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
   });
 
   return (
-    <div className={styles.terminal} hidden={!active} {...dropProps}>
+    <div className={styles.terminal} hidden={!active} {...PRESSES_REPEAT} {...dropProps}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the margin around the widget, which takes the keys. */}
       <div
         className={styles.margin}

@@ -14,6 +14,7 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
+import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { useResolvedTheme } from '../../foundation/theme/theme.ts';
 import { CODE_THEMES } from './code-theme.ts';
 import styles from './explorer-viewer.module.css';
@@ -136,5 +137,5 @@ export function CodeViewer({ text: written, filename, line, endLine }: CodeViewe
     };
   }, [filename]);
 
-  return <div ref={parent} className={styles.code} />;
+  return <div ref={parent} className={styles.code} {...PRESSES_REPEAT} />;
 }

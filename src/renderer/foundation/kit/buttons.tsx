@@ -1,6 +1,7 @@
 import type { AriaAttributes, MouseEvent, ReactNode, Ref } from 'react';
 import styles from './buttons.module.css';
 import { classes } from './classes.ts';
+import { once } from './stray-presses.ts';
 
 export type ButtonTone = 'default' | 'primary' | 'ghost' | 'danger';
 
@@ -48,6 +49,8 @@ export function Button({
   children,
 }: ButtonProps) {
   const off = disabled || loading || ariaDisabled;
+  // A switch goes on and off as quickly as it is pressed.
+  const act = ariaPressed === undefined ? once(onClick) : onClick;
   return (
     <button
       type={type}
@@ -66,7 +69,7 @@ export function Button({
       aria-pressed={ariaPressed || undefined}
       aria-busy={loading || undefined}
       aria-disabled={ariaDisabled || undefined}
-      onClick={ariaDisabled ? swallow : onClick}
+      onClick={ariaDisabled ? swallow : act}
     >
       {children}
     </button>
@@ -117,7 +120,7 @@ export function SplitButton({
         className={classes(leftHook, styles.segment)}
         disabled={disabled}
         title={leftTitle}
-        onClick={onLeftClick}
+        onClick={once(onLeftClick)}
       >
         {left}
       </button>

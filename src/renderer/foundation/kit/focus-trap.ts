@@ -11,7 +11,13 @@ const INITIAL_FOCUS_SELECTOR = `${FOCUSABLE_SELECTOR}, h2[tabindex]`;
 export const firstFocusable = (container: Element): HTMLElement | null =>
   container.querySelector<HTMLElement>(FOCUSABLE_SELECTOR);
 
-const tabStops = (container: Element): HTMLElement[] =>
+export const MODAL = '[aria-modal="true"]';
+
+/** Those that lie higher stand later in the document. */
+export const topModal = (): HTMLElement | undefined =>
+  [...document.querySelectorAll<HTMLElement>(MODAL)].findLast(modal => !modal.closest('[data-closing]'));
+
+export const tabStops = (container: Element): HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
     element => element.tabIndex >= 0 && element.checkVisibility?.() !== false,
   );
@@ -48,21 +54,19 @@ export function useFocusTrap(container: HTMLElement | null, active: boolean): vo
 
   useEffect(() => {
     if (!active || !container) return;
+    // So that a click on its text leaves the focus in it.
+    container.tabIndex = -1;
     if (!container.contains(document.activeElement)) {
       // Another dialog, closing for this one, may just have given the focus back to its own opener.
       opener.current = document.activeElement;
-      const first = container.querySelector<HTMLElement>(INITIAL_FOCUS_SELECTOR);
-      if (!first) container.tabIndex = -1;
-      (first ?? container).focus();
+      (container.querySelector<HTMLElement>(INITIAL_FOCUS_SELECTOR) ?? container).focus();
     }
     const onKeyDown = (event: KeyboardEvent) => wrapTab(event, container);
     container.addEventListener('keydown', onKeyDown);
     // What takes the focus behind the dialog, such as a chat that has just loaded, gets it afterwards.
     const onFocusIn = ({ target, relatedTarget }: FocusEvent) => {
       const taker = target as HTMLElement;
-      if (container.contains(taker) || !document.getElementById('root')?.contains(taker)) return;
-      // Two dialogs would take it from each other without end.
-      if (taker.closest('[aria-modal="true"]')) return;
+      if (container.contains(taker) || !taker.closest(`#root, ${MODAL}`) || topModal() !== container) return;
       opener.current = taker;
       const last = relatedTarget as HTMLElement | null;
       (last && container.contains(last) ? last : (firstFocusable(container) ?? container)).focus();

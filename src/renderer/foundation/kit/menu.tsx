@@ -64,11 +64,7 @@ const ROWS = '[role="menuitem"], [role="option"]';
  */
 export function useMenuFocus(): Pick<PopoverProps, 'panelRef' | 'onKeyDown'> {
   const panelRef = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const panel = panelRef.current!;
-    panel.tabIndex = -1;
-    panel.focus({ preventScroll: true });
-  }, []);
+  useEffect(() => panelRef.current?.focus({ preventScroll: true }), []);
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(ROWS)];

@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { classes } from './classes.ts';
-import { firstFocusable, leavesByTab } from './focus-trap.ts';
+import { firstFocusable, leavesByTab, MODAL } from './focus-trap.ts';
 import { type Align, type Placed, type Placement, placeFloating } from './place-floating.ts';
 import styles from './popover.module.css';
 
@@ -25,6 +25,8 @@ const openSurfaces = new Map<Element, Element | null>();
 
 const opensAnother = (surface: Element | null): boolean =>
   [...openSurfaces.values()].some(anchor => anchor && surface?.contains(anchor));
+
+const latestSurface = () => [...openSurfaces.keys()].at(-1);
 
 function belongsTo(layer: Element | null, target: Element): boolean {
   if (!layer || layer.contains(target)) return layer !== null;
@@ -59,8 +61,6 @@ export interface PopoverProps {
 /** A surface next to its anchor. Opening it leaves the focus where it is; Tab goes from the anchor into it and back. */
 export const Popover = ({ open, ...surface }: PopoverProps) =>
   open && createPortal(<Surface {...surface} />, document.body);
-
-const MODAL = '[aria-modal="true"]';
 
 /** To the anchor, or to the control in it. */
 const focusAnchor = (anchor: HTMLElement | null) => ((anchor && firstFocusable(anchor)) ?? anchor)?.focus();
@@ -131,12 +131,21 @@ function Surface({
     const target = event.target as Element;
     if (!belongsTo(surfaceRef.current, target) && !anchorRef.current?.contains(target)) onClose();
   });
-  const closeByKey = useEffectEvent((event: Event) => {
-    if (opensAnother(surfaceRef.current)) return;
+  const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    const surface = surfaceRef.current;
+    if (event.key !== 'Escape' || event.isComposing || surface !== latestSurface()) return;
+    // A tooltip's owner hears the key itself, and leaves the focus alone.
+    if (role === 'tooltip' || surface?.contains(event.target as Node)) return;
+    // Whatever has the focus would close too, or stop its agent.
     event.preventDefault();
+    event.stopPropagation();
     onClose();
     focusAnchor(anchorRef.current);
   });
+  const closeUnderDialog = useEffectEvent(({ target }: Event) => {
+    if ((target as Element).closest(MODAL)?.contains(anchorRef.current) === false) onClose();
+  });
+  const closeWithAnchor = useEffectEvent(() => anchorRef.current?.checkVisibility?.() === false && onClose());
   useEffect(() => {
     const anchor = anchorRef.current;
     const listening = new AbortController();
@@ -144,13 +153,14 @@ function Surface({
       capture: true,
       signal: listening.signal,
     });
-    // A dialog around the anchor would take the key for itself, so listen inside it.
-    const scope: EventTarget = anchor?.closest(MODAL) ?? document;
-    scope.addEventListener(
-      'keydown',
-      event => (event as globalThis.KeyboardEvent).key === 'Escape' && closeByKey(event),
-      listening,
-    );
+    window.addEventListener('keydown', event => closeByKey(event), {
+      capture: true,
+      signal: listening.signal,
+    });
+    document.addEventListener('focusin', event => closeUnderDialog(event), listening);
+    // Its screen may be left by a key.
+    const sizes = new ResizeObserver(() => closeWithAnchor());
+    if (anchor) sizes.observe(anchor);
     anchor?.addEventListener(
       'keydown',
       event => {
@@ -162,7 +172,10 @@ function Surface({
       },
       listening,
     );
-    return () => listening.abort();
+    return () => {
+      listening.abort();
+      sizes.disconnect();
+    };
   }, [anchorRef, surfaceRef]);
 
   const onSurfaceKey = (event: KeyboardEvent<HTMLDivElement>) => {
@@ -186,6 +199,7 @@ function Surface({
       id={id}
       role={role}
       aria-label={ariaLabel}
+      tabIndex={-1}
       className={classes(hook, surfaceClassName, styles.surface)}
       style={{
         ...surfaceStyle,

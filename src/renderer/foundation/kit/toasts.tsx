@@ -10,6 +10,7 @@ import { classes } from './classes.ts';
 import { styleForWords } from './endless-words.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 import { MOTION_BASE, MOTION_EASE } from './motion.ts';
+import { once } from './stray-presses.ts';
 import styles from './toasts.module.css';
 
 const MAX_TOASTS = 3;
@@ -54,7 +55,13 @@ export function Toast({ toast, onDismiss }: ToastProps) {
         {!!toast.actions?.length && (
           <div className={styles.actions}>
             {toast.actions.slice(0, MAX_TOAST_ACTIONS).map(({ label, onClick, disabled }, index) => (
-              <button key={index} type="button" className={BANNER_BTN} disabled={disabled} onClick={onClick}>
+              <button
+                key={index}
+                type="button"
+                className={BANNER_BTN}
+                disabled={disabled}
+                onClick={once(onClick)}
+              >
                 {label}
               </button>
             ))}

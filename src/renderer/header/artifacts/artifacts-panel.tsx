@@ -6,6 +6,7 @@ import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Field, Segmented } from '../../foundation/kit/form.tsx';
+import { takeFocus } from '../../foundation/kit/on-mount.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import { badgeCounts, NO_COUNTS, TAB_LABEL, TABS } from './arrange.ts';
@@ -52,8 +53,6 @@ export function ArtifactsPanel({ slidesIn, ...contents }: ContentsProps & { slid
     </aside>
   );
 }
-
-const takeFocus = (field: HTMLInputElement | null) => field?.focus();
 
 const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsProps) => {
   const [tab, setTab] = useState<ArtifactKind>('link');

@@ -122,8 +122,7 @@ function OpenPullRequest({ pr, forge, onLeave }: { pr: PullRequest } & Omit<Bran
           tone="primary"
           ariaDisabled={!can || mergeBusy}
           title={can ? 'Merge this pull request' : reason || 'not mergeable'}
-          // The second half of a double click on "Create pull request" may land here.
-          onClick={({ detail }) => detail > 1 || forge.onMerge(pr)}
+          onClick={() => forge.onMerge(pr)}
         >
           <ForgeMark kind={kind} />
           {mergeBusy ? 'Merging…' : ' Merge'}

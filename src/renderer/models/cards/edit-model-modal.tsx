@@ -4,7 +4,6 @@ import type { ModelOverride, ModelsTableRow } from '../../../shared/models.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
-import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { textIn } from '../../rules/values.ts';
 import styles from './cards.module.css';
@@ -62,7 +61,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
           </div>
           <IconButton label="Close" icon={<X />} disabled={saving} onClick={onCancel} />
         </div>
-        <Field label="Name" mono={false} inputRef={name} onKeyDown={dropHeldEnter} {...bind('name')} />
+        <Field label="Name" mono={false} inputRef={name} {...bind('name')} />
         <Field label="Description" mono={false} multiline {...bind('description')} />
         <Field
           label="Context size (tokens)"

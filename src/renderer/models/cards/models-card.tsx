@@ -6,7 +6,6 @@ import { boxApi } from '../../foundation/api.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Checkbox, Choice, Field } from '../../foundation/kit/form.tsx';
-import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 import { Pill, Tag } from '../../foundation/kit/labels.tsx';
 import { ErrorLine, UPDATE_BOX_NOTE_TEXT, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
@@ -129,7 +128,7 @@ export function ModelsCard() {
       {loading ? (
         <BreloLoader size="inline" label="Loading models" />
       ) : (
-        <table className={classes(styles.table, styles.models)} onKeyDownCapture={dropHeldEnter}>
+        <table className={classes(styles.table, styles.models)}>
           <thead>
             <tr>
               <th>Model</th>

@@ -117,8 +117,7 @@ function EndpointRow({ row, entries, busy, error, onDeclare }: EndpointRowProps)
           onCancel={mustIdentify ? undefined : () => setEditing(false)}
         />
       ) : (
-        // A settled row leaves, so the second half of a double click would land on the next one.
-        <div className={styles.choices} onClickCapture={event => event.detail > 1 && event.stopPropagation()}>
+        <div className={styles.choices}>
           {hasChips ? (
             <ChipGroup
               label={`Which model is ${row.label}?`}

@@ -9,6 +9,7 @@ import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Checkbox, Field } from '../../foundation/kit/form.tsx';
 import { ListRow } from '../../foundation/kit/layout.tsx';
 import { Callout } from '../../foundation/kit/notes.tsx';
+import { takeFocus } from '../../foundation/kit/on-mount.ts';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { ScrollFrame } from '../../foundation/kit/scroll-frame.tsx';
 import { Select } from '../../foundation/kit/select.tsx';
@@ -17,8 +18,6 @@ import { isFiniteNum } from '../../rules/values.ts';
 import { type Cloning, filterRepos, ownersOf } from './cloning.ts';
 import styles from './github.module.css';
 import { PanelHeader } from './panel-parts.tsx';
-
-const takeFocus = (field: HTMLInputElement | null) => field?.focus();
 
 export function RepoPicker({ cloning, onBack }: { cloning: Cloning; onBack: () => void }) {
   const { repos, listError, search, owner, ticked, root } = useStoreOf(cloning.store);

@@ -3,6 +3,7 @@ import { CalendarClock, Clock, Eye, GitBranch, PanelLeft, X } from 'lucide-react
 import { use } from 'react';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
+import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { countOf } from '../../rules/format.ts';
 import { MessageBubble } from '../../transcript/list/message-row.tsx';
 import { runCrumbLabel } from '../dates.ts';
@@ -56,7 +57,7 @@ export function routineHeaderChrome(binding: RoutineRunBinding) {
 }
 
 const RoutineRunBar = ({ run, prevRunId, nextRunId, onNavigate }: RoutineRunBinding) => (
-  <div className={styles.bar}>
+  <div className={styles.bar} {...PRESSES_REPEAT}>
     <CalendarClock size={14} />
     <p>
       <b>{triggerLabel(run.trigger)}</b> · {dotted(startedText(run) ?? 'waiting in line', runFigures(run))}

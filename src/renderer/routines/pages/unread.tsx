@@ -1,6 +1,6 @@
 /** The reports that nobody has read yet, of all routines. */
 import { Check } from 'lucide-react';
-import { type MouseEvent, memo, useState } from 'react';
+import { memo, useState } from 'react';
 import type { RoutineRun, RoutinesSummary } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
@@ -64,9 +64,7 @@ const FindingRow = memo(function FindingRow({ run, icon, onOpen, reload }: Findi
   const title = failure ? (run.error ?? failure) : run.report?.title;
   const summary = failure ? '' : run.report?.summary;
   const Icon = routineIcon(icon);
-  const markRead = async (event: MouseEvent) => {
-    // The second half of a double click was meant for the row that stood here before.
-    if (event.detail > 1) return;
+  const markRead = async () => {
     if (await runAction('mark the report read', () => boxApi().routinesMarkRead([run.id]))) await reload();
   };
   return (

@@ -4,7 +4,6 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Field } from '../../foundation/kit/form.tsx';
-import { dropHeldEnter } from '../../foundation/kit/held-enter.ts';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -100,8 +99,6 @@ export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
       className={classes(looks.pile, styles.form)}
       aria-labelledby={headingId}
       onSubmit={submitBy(() => next.run(false))}
-      // The probe's button becomes the one that saves, which ends every running turn.
-      onKeyDownCapture={dropHeldEnter}
     >
       <h3 id={headingId} className={looks.heading}>
         Add endpoint

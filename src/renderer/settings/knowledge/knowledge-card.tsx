@@ -6,6 +6,7 @@ import { useBackgroundStatus } from '../../cto/budget/use-background-status.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Toggle } from '../../foundation/kit/form.tsx';
 import { Callout } from '../../foundation/kit/notes.tsx';
+import { comeIntoSight } from '../../foundation/kit/on-mount.ts';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { keepSame } from '../../rules/keep-same.ts';
@@ -33,9 +34,6 @@ async function saveSettings(patch: KnowledgePatch): Promise<KnowledgeSettings> {
     throw new Error(describeSaveError(error));
   }
 }
-
-/** The choice that failed may lie far below the notice. */
-const reveal = (notice: HTMLElement | null) => void notice?.scrollIntoView?.({ block: 'nearest' });
 
 export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
   const { data, standIn } = useFirstRead('the knowledge settings', readSettings);
@@ -71,7 +69,7 @@ export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
           </div>
         )}
         {error && (
-          <div role="alert" className={styles.notice} ref={reveal}>
+          <div role="alert" className={styles.notice} ref={comeIntoSight}>
             <Callout tone="danger" size="note">
               {error}
             </Callout>

@@ -2,6 +2,7 @@ import { fireEvent, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openSettings } from '../../../../test/support/open-settings.tsx';
+import { dropStrayPresses } from '../../foundation/kit/stray-presses.ts';
 import { EXPLORER_OPEN_EVENT, onPageEvent } from '../../foundation/page-events.ts';
 import { sharingConfirmText } from './choices.ts';
 import { formatChangeTime } from './wording.ts';
@@ -26,6 +27,7 @@ test('a choice that reaches further is asked about first, and one that fails sta
 
   const group = await apply('marketing', 'Sharing', /^Use default/);
   screen.getByText(/learned in marketing will feed the shared knowledge/);
+  onTestFinished(dropStrayPresses());
   const heldEnterPresses = fireEvent.keyDown(screen.getByText('Confirm'), { key: 'Enter', repeat: true });
   expect(heldEnterPresses).toBe(false);
   await userEvent.keyboard('{Escape}');

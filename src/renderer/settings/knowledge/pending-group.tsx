@@ -100,8 +100,6 @@ export function PendingGroup({ saved, busy, confirmText, onApply, ...group }: Pe
           aria-labelledby={questionId}
           data-esc-owned=""
           onKeyDown={event => {
-            // The Enter that asked, still down, is no answer.
-            if (event.key === 'Enter' && event.repeat) event.preventDefault();
             if (event.key !== 'Escape') return;
             event.stopPropagation();
             answer(false);

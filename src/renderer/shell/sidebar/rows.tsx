@@ -7,6 +7,7 @@ import { memo, type ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace.ts';
 import { classes } from '../../foundation/kit/classes.ts';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import type { SessionDraft } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import {
@@ -266,7 +267,7 @@ export const RailButton = ({
     className={classes(styles.row, className)}
     title={title}
     aria-label={ariaLabel}
-    onClick={onClick}
+    onClick={once(onClick)}
   >
     <span className={styles.lead}>{icon}</span>
     <span className={styles.name}>{label}</span>

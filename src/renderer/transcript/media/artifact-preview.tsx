@@ -11,13 +11,12 @@ import { formatBytes } from '../../rules/format.ts';
 import { ColouredCodeBlock } from '../text/coloured-code-block.tsx';
 import styles from './artifact-preview.module.css';
 import { artifactForPath, type LoadedArtifact, loadArtifact, type Previewable } from './load-artifact.ts';
+import { PdfViewer } from './pdf-viewer.tsx';
 import { formatPreviewFooter, resolvePreviewType } from './preview.ts';
 import { PreviewMediaBody } from './preview-media-body.tsx';
 import { saveToDownloads } from './save.ts';
 import { useLoad } from './use-peeked-media.ts';
 
-/** The panel is too narrow for the viewer's thumbnails beside the page. */
-const PDF_VIEW = '#navpanes=0&view=FitH';
 const FAILED: LoadedArtifact = { status: 'error' };
 /** The address of a pasted picture is the picture itself. */
 const TOOLTIP_MAX_CHARS = 1024;
@@ -57,8 +56,7 @@ function Contents({ artifact, onDownload }: { artifact: Previewable; onDownload:
       );
     }
     if (shown.kind === 'text') return <ColouredCodeBlock lang={shown.language} body={shown.text} />;
-    if (shown.kind === 'pdf')
-      return <embed src={shown.url + PDF_VIEW} type="application/pdf" title={label} />;
+    if (shown.kind === 'pdf') return <PdfViewer url={shown.url} label={label} />;
     return (
       <PreviewMediaBody
         kind={shown.kind}

@@ -125,8 +125,7 @@ export function PendingVoiceRow({
             <Button tone="default" size="sm" onClick={onRetry}>
               Retry
             </Button>
-            {/* The second click of two may land on the next failed note. */}
-            <Button tone="ghost" size="sm" onClick={({ detail }) => detail < 2 && onDiscard()}>
+            <Button tone="ghost" size="sm" onClick={() => onDiscard()}>
               Discard
             </Button>
           </>

@@ -1,0 +1,68 @@
+/**
+ * One press does one thing. A key that is still down, or the second half of a double click, was meant for what the
+ * first press has since closed, opened or moved away, and reaches nothing.
+ */
+import type { MouseEvent as ReactMouseEvent } from 'react';
+
+/** For a place where every press is meant, however quick: a terminal, a pair of "Previous" and "Next". */
+export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
+
+const takesRepeats = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('[data-presses-repeat]') !== null;
+
+/**
+ * For a button that stays where it is, but by the second half of a double click may stand for the next step or the
+ * next row.
+ */
+export const once =
+  <Click extends ReactMouseEvent>(onClick?: (event: Click) => unknown) =>
+  (event: Click): void => {
+    if (event.detail < 2 || takesRepeats(event.currentTarget)) return void onClick?.(event);
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+const ACTING_KEYS = ['Enter', 'Escape', ' '];
+const CONTROL =
+  'button, a, summary, [role="button"], [role="menuitem"], [role="option"], [role="treeitem"], [role="tab"]';
+
+function drop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+function mayRepeat({ key, target }: KeyboardEvent, first: KeyboardEvent): boolean {
+  if (target !== first.target || !(target instanceof Element)) return false;
+  if (takesRepeats(target)) return true;
+  // What is left to the browser writes or scrolls.
+  return !first.defaultPrevented && (key === ' ' || (key === 'Enter' && target.matches('textarea')));
+}
+
+/** Has to listen before all others. Answers how to end. */
+export function dropStrayPresses(): () => void {
+  const firstPresses = new Map<string, KeyboardEvent>();
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!ACTING_KEYS.includes(event.key) || event.isComposing) return;
+    const first = firstPresses.get(event.key);
+    if (!event.repeat) firstPresses.set(event.key, event);
+    else if (!first || !mayRepeat(event, first)) drop(event);
+  };
+
+  let pressed: Element | null = null;
+  let isStray = false;
+  const onMouseDown = (event: MouseEvent) => {
+    const target = event.target as Element;
+    if (event.detail < 2) pressed = takesRepeats(target) ? null : target.closest(CONTROL);
+    isStray = event.detail > 1 && pressed !== null && !pressed.contains(target);
+    if (isStray) drop(event);
+  };
+  const onClick = (event: MouseEvent) => isStray && event.detail > 1 && drop(event);
+
+  const ending = new AbortController();
+  const options = { capture: true, signal: ending.signal };
+  window.addEventListener('keydown', onKeyDown, options);
+  window.addEventListener('mousedown', onMouseDown, options);
+  window.addEventListener('click', onClick, options);
+  window.addEventListener('dblclick', onClick, options);
+  return () => ending.abort();
+}
