@@ -2,12 +2,24 @@ import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
-/** The first script comes in four files, which the browser reads side by side: these, and the rest. */
-const FIRST_SCRIPTS = Object.entries({
+/** The first script comes in files that the browser reads side by side: these, and the rest. */
+const FIRST_SCRIPTS = {
   react: /node_modules[\\/](react|react-dom|scheduler)[\\/]/,
-  motion: /node_modules[\\/](framer-)?motion/,
   foundation: /src[\\/](shared|renderer[\\/](rules|foundation|box))[\\/]/,
-}).map(([name, test]) => ({ name, test, tags: ['$initial' as const] }));
+  // Not a page's own start, nor the call's page: both pages may load this file.
+  shell: /src[\\/]renderer[\\/](?!main\.tsx|\w+\.html|call[\\/])/,
+};
+
+/**
+ * The chat's code, which nearly every start needs next. Each file takes what its module imports and no earlier
+ * one has. Left to itself, the bundler would make forty of them.
+ */
+const CHAT_SCRIPTS = {
+  dialogs: /foundation[\\/]kit[\\/](dialogs|toasts|form)\.tsx/,
+  markdown: /foundation[\\/]markdown[\\/]markdown\.tsx/,
+  transcript: /transcript[\\/]list[\\/]transcript\.tsx/,
+  chat: /shell[\\/](chat-screen|global-toasts)\.tsx/,
+};
 
 /** The voice call has a page of its own, in a build with the voice switch. */
 const PAGES = process.env.VITE_BRELO_VOICE === '1' ? ['index', 'call'] : ['index'];
@@ -28,7 +40,18 @@ export default defineConfig({
       input: Object.fromEntries(
         PAGES.map(name => [name, join(import.meta.dirname, 'src/renderer', `${name}.html`)]),
       ),
-      output: { codeSplitting: { groups: FIRST_SCRIPTS } },
+      output: {
+        codeSplitting: {
+          groups: [
+            ...Object.entries(FIRST_SCRIPTS).map(([name, test]) => ({
+              name,
+              test,
+              tags: ['$initial' as const],
+            })),
+            ...Object.entries(CHAT_SCRIPTS).map(([name, test]) => ({ name, test })),
+          ],
+        },
+      },
     },
   },
 });

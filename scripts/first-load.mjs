@@ -6,6 +6,7 @@ const TOO_HEAVY = {
   'the highlighter': /node_modules\/refractor\//,
   'the QR encoder': /node_modules\/qrcode\//,
   'the chat': /src\/renderer\/chat\/chat-panel\./,
+  "the dialogs' animations": /src\/renderer\/foundation\/kit\/(dialogs|toasts)\.tsx/,
   'the settings': /src\/renderer\/settings\/(?!setting-sections\.ts)/,
   'the routines': /src\/renderer\/routines\/(routines-root\.|pages\/|editor\/)/,
   "the CTO's pages": /src\/renderer\/cto\/(cto-panel\.|\w+\/)/,

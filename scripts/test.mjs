@@ -28,7 +28,9 @@ const tests = spawnSync(
   { cwd: root, stdio: 'inherit' },
 );
 if (existsSync(report)) {
-  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
-  console.log(`${numPassedTests} passed, ${numFailedTests} failed`);
+  const { numPassedTests, numFailedTests, success } = JSON.parse(readFileSync(report, 'utf8'));
+  // A file whose setup fails has no failed test.
+  const broken = success || numFailedTests > 0 ? '' : ', but not every file could run';
+  console.log(`${numPassedTests} passed, ${numFailedTests} failed${broken}`);
 }
 process.exit(tests.status ?? 1);

@@ -12,11 +12,13 @@ import { keepFocus } from './foundation/kit/focus-keeper.ts';
 import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
 import { initRendererLogging } from './foundation/log.ts';
 import { isDemoMode } from './foundation/platform.ts';
-import { loadPersistedSnapshot } from './foundation/store/store.ts';
+import { loadPersistedSnapshot, useStore } from './foundation/store/store.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
 import { App } from './shell/app.tsx';
-import { fetchScreens } from './shell/screens.tsx';
+import { findActiveWindow } from './shell/modes.ts';
+import { ChatScreen } from './shell/screens.tsx';
+import { askFirstSight } from './stream/first-sight.ts';
 
 function draw(): void {
   const root = document.getElementById('root');
@@ -40,11 +42,19 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
     if (!seed) return;
     const paired = installHttpTransport(seed);
     loadPersistedSnapshot(config?.boxId);
-    if (paired) void migrateModelPrefs();
+    if (!paired) return;
+    askForActiveSession();
+    void migrateModelPrefs();
   } catch (error) {
     console.warn('[vrl] configGet failed at entry:', error);
     applyTheme('system');
   }
+}
+
+function askForActiveSession(): void {
+  const { projects, activeProjectName, activeWindowByProject } = useStore.getState();
+  const active = findActiveWindow(projects, activeProjectName, activeWindowByProject);
+  if (active?.window.opencodeSessionId) askFirstSight(active.window.opencodeSessionId);
 }
 
 const themeOf = (value: unknown) => (value === 'light' || value === 'dark' ? value : 'system');
@@ -63,8 +73,7 @@ async function boot(): Promise<void> {
     void initRendererLogging('desktop');
   }
   draw();
-  // After the first frame, so that it doesn't wait.
-  requestAnimationFrame(() => setTimeout(fetchScreens));
+  ChatScreen.fetch();
 }
 
 void boot();

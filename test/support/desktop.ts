@@ -74,7 +74,12 @@ export async function attach({ folder }: Home): Promise<Page> {
   // The port may be there before the window.
   const page = context.pages()[0] ?? (await context.waitForEvent('page'));
   page.setDefaultTimeout(40_000);
-  await page.waitForURL('http://localhost:1/**');
+  // Asked of the page itself: whoever attaches in the middle of a load may miss its events.
+  await page.waitForFunction(
+    () => location.origin === 'http://localhost:1' && document.readyState === 'complete',
+    null,
+    { polling: 20 },
+  );
   return page;
 }
 

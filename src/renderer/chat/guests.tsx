@@ -3,7 +3,7 @@ import { type ReactNode, useMemo } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { late } from '../foundation/late.tsx';
 import { isHandoffToolPart, routineToolKind } from '../rules/parts.ts';
-import { TRANSCRIPT_TAIL_LIMIT } from '../stream/transcript.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../stream/transcript-fetch.ts';
 import { useLive } from '../stream/use-live.ts';
 import { type Guests, GuestsContext } from '../transcript/list/guests.ts';
 import { HandoffToolCard } from './handoff/late-views.ts';

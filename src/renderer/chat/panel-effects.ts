@@ -80,10 +80,10 @@ export function useActivation(
   const [knowsAsked, setKnowsAsked] = useState(false);
   useEffect(() => {
     if (!isActive) return;
-    const asked = Promise.all([stream.refreshPermissions(), stream.refreshQuestions()]);
     const know = () => setKnowsAsked(true);
+    void stream.showFirstSight().then(isShown => isShown && know());
+    void Promise.all([stream.refreshPermissions(), stream.refreshQuestions()]).then(know);
     const timer = setTimeout(know, ASKED_MAX_WAIT_MS);
-    void asked.then(know);
     return () => {
       clearTimeout(timer);
       useStore.getState().setSystemNotice(null);

@@ -97,12 +97,23 @@ export function expiryLabel(expiresAt: number | null | undefined, now: number): 
   return `${Math.max(1, Math.floor((expiresAt - now) / HOUR))}h`;
 }
 
+/** Made at its first use: the first one has the browser read its calendars, for which the start would wait. */
+export function dateFormat(locale: string | undefined, options: Intl.DateTimeFormatOptions) {
+  let made: Intl.DateTimeFormat | undefined;
+  return {
+    format(ms: number): string {
+      made ??= new Intl.DateTimeFormat(locale, options);
+      return made.format(ms);
+    },
+  };
+}
+
 const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
 
 /** When a limit resets, in the user's locale: today, this week, later. */
-export const RESET_TIME_FMT = new Intl.DateTimeFormat(undefined, CLOCK);
-export const RESET_DAY_TIME_FMT = new Intl.DateTimeFormat(undefined, { weekday: 'short', ...CLOCK });
-export const RESET_DATE_TIME_FMT = new Intl.DateTimeFormat(undefined, {
+export const RESET_TIME_FMT = dateFormat(undefined, CLOCK);
+export const RESET_DAY_TIME_FMT = dateFormat(undefined, { weekday: 'short', ...CLOCK });
+export const RESET_DATE_TIME_FMT = dateFormat(undefined, {
   weekday: 'short',
   month: 'short',
   day: 'numeric',
@@ -115,7 +126,7 @@ export function formatClockTime(ms: number | null | undefined): string {
   return Number.isNaN(date.getTime()) ? '' : `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
 }
 
-const MONTH_DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
+const MONTH_DAY = dateFormat('en-US', { month: 'short', day: 'numeric' });
 
 /** A chart's tick: "14:00" between hours, else "Mar 7". */
 export const tickLabel = (ms: number, bucket: string): string =>

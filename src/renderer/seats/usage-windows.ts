@@ -1,6 +1,6 @@
 /** The windows in which a provider meters a plan: which of them count for a model, and how each is told. */
 import type { UsageWindow } from '../../shared/box-services.ts';
-import { formatAge, RESET_TIME_FMT } from '../rules/format.ts';
+import { dateFormat, formatAge, RESET_TIME_FMT } from '../rules/format.ts';
 import { formatResetDistance, HOUR_MS, isSameLocalDay, WEEKLY_SPAN_MS } from '../rules/reset-words.ts';
 import { isFiniteNum, isNonEmptyText, listOf } from '../rules/values.ts';
 
@@ -98,7 +98,7 @@ export function windowResetState({ stale, resetsAt, pct }: UsageWindow, now: num
   return pct > 0 ? 'no-reset' : 'not-started';
 }
 
-const SHORT_DATE = new Intl.DateTimeFormat(undefined, { weekday: 'short', day: 'numeric', month: 'short' });
+const SHORT_DATE = dateFormat(undefined, { weekday: 'short', day: 'numeric', month: 'short' });
 
 export const formatShortDate = (ms: number): string => SHORT_DATE.format(ms).replaceAll(',', '');
 

@@ -1,4 +1,5 @@
 /** The large screens. The window and its sidebar stand before their code has been read. */
+import { useEffect, useState } from 'react';
 import { late } from '../foundation/late.tsx';
 
 export const ChatScreen = late(() => import('./chat-screen.tsx').then(code => code.ChatScreen));
@@ -10,6 +11,7 @@ export const Onboarding = late(() => import('../onboarding/onboarding.tsx').then
 export const WhatsNewModal = late(() =>
   import('./whats-new/whats-new-modal.tsx').then(code => code.WhatsNewModal),
 );
+export const GlobalToasts = late(() => import('./global-toasts.tsx').then(code => code.GlobalToasts));
 export const Terminal = late(() => import('../files/terminal/terminal.tsx').then(code => code.Terminal));
 export const CtoPanel = late(() => import('../cto/cto-panel.tsx').then(code => code.CtoPanel));
 export const RoutinesRoot = late(() =>
@@ -32,7 +34,18 @@ export const SearchPalette = late(() =>
   import('./palettes/search-palette.tsx').then(code => code.SearchPalette),
 );
 
-/** Those that nearly every start needs, as soon as the first frame is drawn. */
-export function fetchScreens(): void {
-  for (const screen of [ChatScreen, NewSessionScreen, SearchPalette]) screen.fetch();
+/** A start has its conversation on the screen well within this time. */
+const START_MS = 1000;
+
+/** Whether the start is over. Only then the code is fetched that is likely to be needed next. */
+export function useStartIsOver(): boolean {
+  const [isOver, setOver] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      for (const screen of [NewSessionScreen, SearchPalette]) screen.fetch();
+      setOver(true);
+    }, START_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isOver;
 }

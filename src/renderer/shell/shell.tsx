@@ -16,19 +16,20 @@ import { Banners, useBanner } from './banners.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
 import { useFeeds } from './feeds/feeds.ts';
 import { useNotifications } from './feeds/notifications.ts';
-import { GlobalToasts } from './global-toasts.tsx';
 import { LostDialog } from './lost-dialog.tsx';
 import { findActiveWindow } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
 import {
   ArtifactPreview,
   CtoPanel,
+  GlobalToasts,
   NewSessionScreen,
   RoutinesRoot,
   RunChatScreen,
   SearchPalette,
   Settings,
   UsageResumeModal,
+  useStartIsOver,
   WhatsNewModal,
 } from './screens.tsx';
 import { SessionPanels } from './session-panels.tsx';
@@ -88,6 +89,7 @@ export function Shell() {
   const resumeUsed = useEverOpened(resumeOpen);
   const overlays = useOverlays();
   const { ctoOpen, routinesView, setRoutinesView } = overlays;
+  const hasCto = useEverOpened(useStartIsOver() || ctoOpen);
   const overlaid = ctoOpen || routinesView !== null;
   const covered = overlaid || activeDraftId !== null;
   const chatActive = activeSessionId !== null && mode === 'chat';
@@ -199,12 +201,14 @@ export function Shell() {
                 modelControls={modelControls}
               />
               <PanelShell active={ctoOpen}>
-                <CtoPanel
-                  state={ctoState}
-                  inFront={ctoOpen}
-                  onOpenSession={openSessionFromCto}
-                  onOpenSecrets={openSecretsFromCto}
-                />
+                {hasCto && (
+                  <CtoPanel
+                    state={ctoState}
+                    inFront={ctoOpen}
+                    onOpenSession={openSessionFromCto}
+                    onOpenSecrets={openSecretsFromCto}
+                  />
+                )}
               </PanelShell>
 
               {activeDraftId && !overlaid && (

@@ -6,6 +6,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { CatchUp } from './catch-up.ts';
 import { createEntryMotionState } from './entry-motion.ts';
 import { getFileGeneration } from './file-generation.ts';
+import { askFirstSight } from './first-sight.ts';
 import { buildOptimisticUserMessage } from './merge.ts';
 import { SessionStream } from './session-stream.ts';
 import { TranscriptState } from './transcript.ts';
@@ -456,4 +457,27 @@ test('a session that is hidden again while it catches up still owes it', async (
   expect(shown()).toBe('Hi|Hello');
   expect(transcript.refetchOwedWhileInactive).toBe(true);
   expect(transcript.store.getState().catchUpStatus).toBe('idle');
+});
+
+test.each([
+  ['stands in until the chat has read for itself', ['first', 'own'], ['Hi|Hel 1', 'Hi|Hello. 0']],
+  ['never replaces what the chat has read', ['own', 'first'], ['Hi|Hello. 0', 'Hi|Hello. 0']],
+] as const)('what the start has asked for %s', async (_, order, expected) => {
+  stop();
+  aside.length = 0;
+  askFirstSight('s');
+  transcript = new TranscriptState('s');
+  stream = new SessionStream(transcript);
+  stop = stream.start(false);
+  void stream.showFirstSight();
+  void stream.refreshPermissions();
+  const seen = [];
+  for (const whose of order) {
+    const isOwn = whose === 'own';
+    asked[Number(isOwn)]!.answer([message('u1', 'Hi'), message('a1', isOwn ? 'Hello.' : 'Hel')]);
+    aside[Number(isOwn)]!.answer(isOwn ? [] : [{ id: 'answered meanwhile', sessionID: 's' }]);
+    await wait(0);
+    seen.push(`${shown()} ${stream.fields.permissions.length}`);
+  }
+  expect(seen).toEqual(expected);
 });

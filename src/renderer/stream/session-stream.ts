@@ -13,6 +13,7 @@ import { messageOf } from '../rules/failures.ts';
 import { authProviderSeatId } from '../rules/seat-providers.ts';
 import { isNonEmptyText, isObj, recordOf, textIn } from '../rules/values.ts';
 import { bumpAllFileGenerations, bumpFileGeneration, FILE_CHANGING_TOOLS } from './file-generation.ts';
+import { type FirstSight, takeFirstSight } from './first-sight.ts';
 import { createInboxTracker, type InboxTracker } from './inbox.ts';
 import { markFirstToken, markRendered } from './latency.ts';
 import {
@@ -36,6 +37,11 @@ type Frame = Record<string, unknown>;
 type TimerName = 'settle' | 'compacted' | 'notice';
 
 const isLive = (sessionId: string): boolean => useStore.getState().liveRunning[sessionId] === true;
+
+const permissionsIn = (reply: FirstSight['permissions'] | undefined) =>
+  Array.isArray(reply) ? reply.filter(isRequest) : null;
+const questionsIn = (reply: FirstSight['questions'] | undefined) =>
+  Array.isArray(reply) ? reply.filter(isRequest).map(hydrateQuestion) : null;
 
 export class SessionStream {
   readonly store = createStore<LiveFields>(noLiveFields);
@@ -130,17 +136,26 @@ export class SessionStream {
   }
 
   refreshPermissions(): Promise<void> {
-    return this.read('permissions', async () => {
-      const permissions = await boxApi().opencodePermissions(this.sessionId);
-      return Array.isArray(permissions) ? permissions.filter(isRequest) : null;
-    });
+    return this.read('permissions', async () =>
+      permissionsIn(await boxApi().opencodePermissions(this.sessionId)),
+    );
   }
 
   refreshQuestions(): Promise<void> {
-    return this.read('questions', async () => {
-      const questions = await boxApi().opencodeQuestions(this.sessionId);
-      return Array.isArray(questions) ? questions.filter(isRequest).map(hydrateQuestion) : null;
-    });
+    return this.read('questions', async () => questionsIn(await boxApi().opencodeQuestions(this.sessionId)));
+  }
+
+  /** Shows what the start has asked for, if it was this session's. Reads that begin after this call count as newer. */
+  async showFirstSight(): Promise<boolean> {
+    const coming = takeFirstSight(this.sessionId);
+    if (!coming) return false;
+    const [sight] = await Promise.all([
+      coming,
+      this.read('permissions', async () => permissionsIn((await coming)?.permissions)),
+      this.read('questions', async () => questionsIn((await coming)?.questions)),
+    ]);
+    if (sight) this.transcript.showFirstSight(sight.messages);
+    return sight !== null;
   }
 
   /** An answer for a folder that the session has left meanwhile doesn't count. */

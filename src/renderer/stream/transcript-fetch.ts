@@ -1,5 +1,8 @@
 /** A transcript's first fetch is bounded and gets a second try. */
 
+/** A transcript opens with this many of its newest messages. */
+export const TRANSCRIPT_TAIL_LIMIT = 100;
+
 /** Rejects when the fetch hasn't settled in time. Its late answer is ignored. */
 function withTranscriptFetchTimeout<T>(fetchOnce: () => Promise<T>, timeoutMs: number): Promise<T> {
   return new Promise((resolve, reject) => {

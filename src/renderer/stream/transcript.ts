@@ -21,10 +21,8 @@ import {
   reconcileOptimisticUser,
 } from './merge.ts';
 import { collectChildSessionIds } from './subagents.ts';
-import { fetchTranscriptWithRetry } from './transcript-fetch.ts';
+import { fetchTranscriptWithRetry, TRANSCRIPT_TAIL_LIMIT } from './transcript-fetch.ts';
 
-/** A transcript opens with this many of its newest messages. */
-export const TRANSCRIPT_TAIL_LIMIT = 100;
 const INITIAL_FETCH_TIMEOUT_MS = 15_000;
 const INITIAL_FETCH_RETRY_DELAY_MS = 2000;
 
@@ -165,6 +163,11 @@ export class TranscriptState {
     const fetched = await this.refreshWith(() => fetchTranscriptWithRetry(() => this.fetchList(), limits));
     if (fetched) this.landList(fetched);
     else if (!this.messages) this.store.setState({ transcriptLoadError: LOAD_FAILED });
+  }
+
+  /** Shows messages that were asked for before any fetch of its own. */
+  showFirstSight(messages: Message[]): void {
+    if (!this.messages) this.landList({ number: 0, before: null, value: messages, isWhole: false });
   }
 
   /** Loads what lies before the newest messages. Answers false when that failed. */

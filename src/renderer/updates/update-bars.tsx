@@ -1,4 +1,4 @@
-import { ConfirmModal } from '../foundation/kit/dialogs.tsx';
+import { ConfirmModal } from '../foundation/kit/late-confirm.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { desktopUpdateBusy } from './targets.ts';
 import { UpdateBar } from './update-bar.tsx';

@@ -8,7 +8,7 @@ import type { Message } from '../../../shared/transcript.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
 import { onLineBack } from '../../foundation/subscriptions.ts';
 import { isAuthError, isUnanswered } from '../../rules/failures.ts';
-import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript-fetch.ts';
 import type { PendingMessage } from './pending-rules.ts';
 
 /** Whether a session's transcript or its waiting messages hold what was sent. */

@@ -1,7 +1,8 @@
 import { renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import type { Message } from '../../../shared/transcript.ts';
-import { TRANSCRIPT_TAIL_LIMIT, TranscriptState } from '../../stream/transcript.ts';
+import { TranscriptState } from '../../stream/transcript.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript-fetch.ts';
 import { queueIn } from '../answers.ts';
 import { useDelivered } from './use-delivered.ts';
 

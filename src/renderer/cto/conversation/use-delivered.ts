@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { CtoConversationState } from '../../../shared/cto.ts';
-import { TRANSCRIPT_TAIL_LIMIT, type TranscriptState } from '../../stream/transcript.ts';
+import type { TranscriptState } from '../../stream/transcript.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript-fetch.ts';
 import { useLive } from '../../stream/use-live.ts';
 import { humanSends, isFinished } from './queue.ts';
 

@@ -1,8 +1,9 @@
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Button, type ButtonTone } from './buttons.tsx';
 import { classes } from './classes.ts';
+import { useClickBeside } from './click-beside.ts';
 import styles from './dialogs.module.css';
 import { useFocusTrap } from './focus-trap.ts';
 import { MOTION_BASE, MOTION_EASE, MOTION_FAST } from './motion.ts';
@@ -66,22 +67,6 @@ function ModalLayer({ size = 'md', padded = true, tall, onDismiss, label, childr
       </motion.div>
     </div>
   );
-}
-
-/** Handlers for a layer that hear clicks beside its panel, but not a drag that began inside, such as a selection. */
-export function useClickBeside(panel: HTMLElement | null, onClick: (() => void) | undefined) {
-  const pressedInside = useRef(false);
-  const isBeside = ({ currentTarget, target }: MouseEvent) =>
-    currentTarget.contains(target as Node) && !panel?.contains(target as Node);
-  return {
-    onMouseDown: (event: MouseEvent) => {
-      pressedInside.current = !isBeside(event);
-    },
-    onClick: (event: MouseEvent) => {
-      if (isBeside(event) && !pressedInside.current) onClick?.();
-      pressedInside.current = false;
-    },
-  };
 }
 
 interface QuestionProps {

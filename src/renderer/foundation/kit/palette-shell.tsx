@@ -2,7 +2,7 @@ import { Search } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { classes } from './classes.ts';
-import { useClickBeside } from './dialogs.tsx';
+import { useClickBeside } from './click-beside.ts';
 import { useFocusTrap } from './focus-trap.ts';
 import { Kbd } from './labels.tsx';
 import { useSelectedIntoView } from './menu.tsx';

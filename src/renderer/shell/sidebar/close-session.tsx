@@ -2,11 +2,11 @@
 
 import { useCallback, useEffect, useState } from 'react';
 import type { BoxReply, CloseRequest, DirtyWorktreeQuestion } from '../../../shared/box-calls.ts';
-import { DirtyWorktreeDialog } from '../../chat/dirty-worktree.tsx';
 import { boxApi } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
-import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
+import { ConfirmModal } from '../../foundation/kit/late-confirm.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
+import { late } from '../../foundation/late.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { isUnknownChannelError, messageOf, refusalIn } from '../../rules/failures.ts';
@@ -14,6 +14,10 @@ import { resolvePin, windowPinId } from '../../rules/rail.ts';
 import { isNonEmptyText, listOf } from '../../rules/values.ts';
 import { showError, showFailure, showInfo } from './notices.ts';
 import type { RailPlace } from './rows.tsx';
+
+const DirtyWorktreeDialog = late(() =>
+  import('../../chat/dirty-worktree.tsx').then(code => code.DirtyWorktreeDialog),
+);
 
 interface Closing extends RailPlace, Pick<CloseRequest, 'expect'> {
   /** The box has found work that was never committed, and asks what becomes of it. */

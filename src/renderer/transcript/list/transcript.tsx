@@ -17,7 +17,7 @@ import { layoutTranscript, locateVisibleRow, type TranscriptLayout } from '../..
 import type { LiveFields } from '../../stream/live-fields.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
-import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript.ts';
+import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript-fetch.ts';
 import { computeLiveTurn, type LiveTurn } from '../../stream/turns.ts';
 import { useLive } from '../../stream/use-live.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';

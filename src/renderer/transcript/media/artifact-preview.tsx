@@ -3,7 +3,7 @@ import { ChevronLeft, ChevronRight, Download, Paperclip, X } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
-import { useClickBeside } from '../../foundation/kit/dialogs.tsx';
+import { useClickBeside } from '../../foundation/kit/click-beside.ts';
 import { useFocusTrap } from '../../foundation/kit/focus-trap.ts';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import type { PreviewRequest } from '../../foundation/page-events.ts';
