@@ -13,6 +13,7 @@ import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
 import { initRendererLogging } from './foundation/log.ts';
 import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot, useStore } from './foundation/store/store.ts';
+import { keepAnimationsInStep } from './foundation/theme/in-step.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
 import { App } from './shell/app.tsx';
@@ -25,6 +26,7 @@ function draw(): void {
   if (!root) throw new Error('The page has no place to draw in.');
   dropStrayPresses();
   keepFocus();
+  keepAnimationsInStep();
   createRoot(root).render(
     <StrictMode>
       <App />

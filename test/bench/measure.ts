@@ -16,12 +16,17 @@ export function measure(name: string, limitMs: number, step: () => void): void {
   judge(name, limitMs, times);
 }
 
+const quantile = (times: number[], share: number): number =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)] ?? Number.NaN;
+
+export const median = (times: number[]): number => quantile(times, 0.5);
+
+export const spreadOf = (times: number[], digits = 1): string =>
+  `median ${median(times).toFixed(digits)} ms, 95 of 100 within ${quantile(times, 0.95).toFixed(digits)} ms`;
+
 export function judge(name: string, limitMs: number, times: number[]): void {
-  times.sort((a, b) => a - b);
-  const at = (share: number): number => times[Math.floor(times.length * share)] ?? Number.NaN;
-  const figures = `median ${at(0.5).toFixed(3)} ms, 95 of 100 within ${at(0.95).toFixed(3)} ms`;
-  console.log(`${name}: ${figures} (may take ${limitMs} ms)`);
-  expect(at(0.5), name).toBeLessThan(limitMs);
+  console.log(`${name}: ${spreadOf(times, 3)} (may take ${+limitMs.toFixed(1)} ms)`);
+  expect(median(times), name).toBeLessThan(limitMs);
 }
 
 /** Runs in the page: what each frame takes, from its beginning until it is painted. */
@@ -43,16 +48,37 @@ export const timeFrames = (count: number) =>
     next();
   });
 
+/** The page's own processor time meanwhile, in milliseconds: other programs on the machine don't count. */
+export async function cpuOf(page: Page, act: () => Promise<unknown>): Promise<number> {
+  const tools = await page.context().newCDPSession(page);
+  await tools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const spent = async () => {
+    const { metrics } = await tools.send('Performance.getMetrics');
+    return 1000 * metrics.find(metric => metric.name === 'TaskDuration')!.value;
+  };
+  const before = await spent();
+  await act();
+  const cpu = (await spent()) - before;
+  await tools.detach();
+  return cpu;
+}
+
+/** The same for one frame, with all that happens between two. */
+export const cpuPerFrame = async (page: Page, frames: number): Promise<number> =>
+  (await cpuOf(page, () => page.evaluate(timeFrames, frames))) / frames;
+
 interface TraceEvent {
   name: string;
   tid: number;
-  /** In microseconds, by the clock and by the thread's own time. */
+  /** In microseconds: when it began, and how long it took by the clock and by the thread's own time. */
+  ts: number;
   dur?: number;
   tdur?: number;
+  args?: { data?: { message?: string } };
 }
 
-/** Fails when one task of the page works too long meanwhile. By the clock it also waits for a busy machine. */
-export async function judgeBlocking(name: string, limitMs: number, page: Page, act: () => Promise<unknown>) {
+/** The page's tasks meanwhile, in milliseconds, each with what it gave to `console.timeStamp`. */
+export async function tasksOf(page: Page, act: () => Promise<unknown>) {
   const session = await page.context().newCDPSession(page);
   const batches: unknown[] = [];
   session.on('Tracing.dataCollected', ({ value }) => batches.push(value));
@@ -66,12 +92,23 @@ export async function judgeBlocking(name: string, limitMs: number, page: Page, a
 
   const events = batches.flat() as TraceEvent[];
   const pageThread = events.find(event => event.name === 'Layout')?.tid;
-  const tasks = events.filter(event => event.name === 'RunTask' && event.tid === pageThread);
-  const longest = (by: 'dur' | 'tdur') =>
-    Math.round(tasks.reduce((most, task) => Math.max(most, task[by] ?? 0), 0) / 1000);
+  const named = (name: string) => events.filter(event => event.name === name && event.tid === pageThread);
+  const stamps = named('TimeStamp');
+  return named('RunTask').map(({ ts, dur = 0, tdur = 0 }) => ({
+    cpu: tdur / 1000,
+    clock: dur / 1000,
+    stamp: stamps.find(stamp => stamp.ts >= ts && stamp.ts < ts + dur)?.args?.data?.message,
+  }));
+}
+
+/** Fails when one task of the page works too long meanwhile. By the clock it also waits for a busy machine. */
+export async function judgeBlocking(name: string, limitMs: number, page: Page, act: () => Promise<unknown>) {
+  const tasks = await tasksOf(page, act);
+  const longest = (by: 'cpu' | 'clock') =>
+    Math.round(tasks.reduce((most, task) => Math.max(most, task[by]), 0));
   console.log(
-    `${name}: longest task ${longest('tdur')} ms, ${longest('dur')} by the clock (may take ${limitMs} ms)`,
+    `${name}: longest task ${longest('cpu')} ms, ${longest('clock')} by the clock (may take ${limitMs} ms)`,
   );
-  expect(longest('tdur'), name).toBeGreaterThan(0);
-  expect(longest('tdur'), name).toBeLessThan(limitMs);
+  expect(longest('cpu'), name).toBeGreaterThan(0);
+  expect(longest('cpu'), name).toBeLessThan(limitMs);
 }

@@ -4,7 +4,7 @@ import { showPictures } from '../box/agents/showing.ts';
 import { addProject } from '../box/fixtures.ts';
 import { read, type Step } from '../box/script.ts';
 import { promptField, startPaired } from '../support/paired.ts';
-import { timeFrames } from './measure.ts';
+import { cpuPerFrame } from './measure.ts';
 
 const FRAMES = 240;
 /** Of the floor. */
@@ -27,22 +27,13 @@ async function openAfter(steps: Step[]) {
   return client.page;
 }
 
-/** The page's own processor time for a frame, in milliseconds: other programs on the machine don't count. */
 async function streamingCost(name: string): Promise<number> {
   const { page, box } = client;
   box.script([{ say: PROSE, perSecond: 60 }]);
   await promptField(page).fill('Tell me more.');
   await page.keyboard.press('Enter');
   await page.getByText('All is well.').first().waitFor();
-  const tools = await page.context().newCDPSession(page);
-  await tools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const spent = async () => {
-    const { metrics } = await tools.send('Performance.getMetrics');
-    return 1000 * metrics.find(metric => metric.name === 'TaskDuration')!.value;
-  };
-  const before = await spent();
-  await page.evaluate(timeFrames, FRAMES);
-  const cost = ((await spent()) - before) / FRAMES;
+  const cost = await cpuPerFrame(page, FRAMES);
   console.log(`frame while a reply streams ${name}: ${cost.toFixed(1)} ms of processor time`);
   return cost;
 }

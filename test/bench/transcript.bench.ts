@@ -1,48 +1,30 @@
 /** The transcript in the real window: while a reply grows, while it is scrolled, and when the user comes back to it. */
 import type { Page } from 'playwright-core';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { Fixture } from '../box/box.ts';
 import { longTranscript, workday } from '../box/fixtures.ts';
-import { promptField, startPaired } from '../support/paired.ts';
-import { judge, timeFrames } from './measure.ts';
+import { startPaired } from '../support/paired.ts';
+import { cpuPerFrame, judge, spreadOf, tasksOf, timeFrames } from './measure.ts';
+import { ask, LINE, loadEarlier, type Paired, rows, scroller, show } from './reading.ts';
 
 const FRAME = 1000 / 60;
-const LINE = 'The ledger keeps every booking once, and what the invoices say is derived from it. ';
-const PROSE = `**Where they differ,** the ledger is right. ${LINE.repeat(4)}\n\n`.repeat(40);
 
-let client: Awaited<ReturnType<typeof startPaired>>;
+let client: Paired;
 
 async function open(fixture: Fixture, session: string): Promise<Page> {
   client = await startPaired(fixture, 1);
-  await show(session);
+  await show(client.page, session);
   return client.page;
 }
 
 afterEach(() => client.stop());
 
-const rows = (page: Page) => page.locator('[data-message-id]').filter({ visible: true });
-
-async function show(session: string) {
-  await client.page.getByRole('treeitem', { name: session }).first().click();
-  await client.page.getByTitle(`/ ${session}`).filter({ visible: true }).waitFor();
-  await rows(client.page).first().waitFor();
-}
-
-/** Asks for a long reply, in 200 pieces a second. */
-async function ask({ page, box }: typeof client) {
-  box.script([{ say: PROSE, perSecond: 200 }]);
-  await promptField(page).fill('Tell me more.');
-  await page.keyboard.press('Enter');
-  await page.getByText('Where they differ,').first().waitFor();
-}
-
 test('a long reply is drawn with every frame, and its end stays in sight', async () => {
   const page = await open(workday, 'Landing page copy');
   await ask(client);
   judge('frame while a long reply streams', FRAME, await page.evaluate(timeFrames, 600));
-  const scroller = page.locator('[data-virtuoso-scroller]').filter({ visible: true });
   const fromTail = () =>
-    scroller.evaluate(element => element.scrollHeight - element.scrollTop - element.clientHeight);
+    scroller(page).evaluate(element => element.scrollHeight - element.scrollTop - element.clientHeight);
   expect(await fromTail()).toBeLessThanOrEqual(1);
 });
 
@@ -50,7 +32,9 @@ test('a reader stays where they are while a reply grows above them', async () =>
   const page = await open(longTranscript(10_000), 'A long story');
   await rows(page).last().hover();
   await page.mouse.wheel(0, -1500);
-  await page.waitForTimeout(300);
+  await page.getByRole('button', { name: 'Jump to latest' }).waitFor();
+  // By then the wheel has come to rest.
+  await page.evaluate(timeFrames, 60);
   const above = await page.evaluate(() => {
     const drawn = [...document.querySelectorAll<HTMLElement>('[data-message-id]')];
     const gone = drawn.findLast(row => row.querySelector('p, li') && row.getBoundingClientRect().bottom < 0);
@@ -62,12 +46,12 @@ test('a reader stays where they are while a reply grows above them', async () =>
     const read = drawn.find(row => row.getBoundingClientRect().top > 200)!;
     const before = { top: read.getBoundingClientRect().top, height: growing.offsetHeight };
     let farthest = 0;
-    while (growing.offsetHeight - before.height < 500) {
+    while (growing.isConnected && growing.offsetHeight - before.height < 500) {
       await new Promise(requestAnimationFrame);
       await new Promise(resolve => setTimeout(resolve));
       farthest = Math.max(farthest, Math.abs(read.getBoundingClientRect().top - before.top));
     }
-    return farthest;
+    return growing.isConnected ? farthest : Number.POSITIVE_INFINITY;
   }, above);
   // A real box leaves old messages alone.
   const { core, state } = client.box;
@@ -86,13 +70,10 @@ test('a reader stays where they are while a reply grows above them', async () =>
   expect(moved).toBeLessThanOrEqual(1);
 });
 
-test('10,000 messages scroll, and a reply streams below them', async () => {
+test('10,000 messages scroll', async () => {
   const page = await open(longTranscript(10_000), 'A long story');
   await rows(page).last().hover();
-  await page.locator('[data-virtuoso-scroller]').filter({ visible: true }).focus();
-  await page.keyboard.press('Home');
-  await page.getByText('Load earlier messages').click();
-  await page.getByText('Loading…').waitFor({ state: 'detached' });
+  await loadEarlier(page);
   const frames = page.evaluate(timeFrames, 300);
   let measuring = true;
   void frames.finally(() => {
@@ -100,37 +81,61 @@ test('10,000 messages scroll, and a reply streams below them', async () => {
   });
   while (measuring) await page.mouse.wheel(0, -60);
   judge('frame while scrolling, 10,000 messages', FRAME, await frames);
-
-  await page.getByRole('button', { name: 'Jump to latest' }).click();
-  await ask(client);
-  judge('frame while a reply streams below 10,000 messages', FRAME, await page.evaluate(timeFrames, 300));
 });
 
-test('a session that was open before is there with the next frame', async () => {
-  const names = ['Investigate 500s in /api/v1/orders', 'Deploy billing service'];
-  const page = await open(workday, names[1]!);
-  await show(names[0]!);
-  const times = await page.evaluate(async titles => {
-    const items = [...document.querySelectorAll<HTMLElement>('[role=treeitem]')];
-    const chosen = titles.map(title => items.find(({ textContent }) => textContent.includes(title))!);
-    const painted = new MessageChannel();
-    const spent: number[] = [];
-    for (let round = 1; round < 60; round += 1) {
-      // Nobody switches before they have seen where they are.
-      await new Promise(resolve => setTimeout(resolve, 100));
-      const start = await new Promise<number>(requestAnimationFrame);
-      const isPainted = new Promise(resolve => {
-        painted.port1.onmessage = resolve;
+test('a reply streams below 10,000 messages as it does below 20, in the same seconds', async () => {
+  const page = await open(longTranscript(10_000), 'A long story');
+  await loadEarlier(page);
+  await page.getByRole('button', { name: 'Jump to latest' }).click();
+  const short = await startPaired(longTranscript(20), 1);
+  onTestFinished(short.stop);
+  await show(short.page, 'A long story');
+  const both = [client, short];
+  await Promise.all(both.map(each => ask(each)));
+  const [cpu = 0, floor = 0] = await Promise.all(both.map(each => cpuPerFrame(each.page, 600)));
+  console.log(
+    `streaming frame below 10,000 messages, CPU: ${cpu.toFixed(1)} ms (aim: 8.3); below 20: ${floor.toFixed(1)} ms`,
+  );
+  expect(cpu).toBeLessThan(Math.min(1.25 * floor, FRAME));
+});
+
+/**
+ * Runs in the page. Goes back and forth between two sessions by their rows, and in between lets only their panels
+ * change places, which is what the browser needs whatever we do.
+ */
+async function switchBetween([titles, rounds]: readonly [string[], number]) {
+  const items = [...document.querySelectorAll<HTMLElement>('[role=treeitem]')];
+  const chosen = titles.map(title => items.find(({ textContent }) => textContent.includes(title))!);
+  const drawn = () => [...document.querySelectorAll('[data-message-id]')];
+  const inFrame = async (stamp: string, act: () => void) => {
+    await new Promise(requestAnimationFrame);
+    console.timeStamp(stamp);
+    act();
+    // Nobody switches before they have seen where they are.
+    await new Promise(resolve => setTimeout(resolve, 350));
+    if (drawn().filter(row => row.checkVisibility()).length < 3) throw new Error('There are no rows.');
+  };
+  const panels: HTMLElement[] = [];
+  for (let round = 0; round < rounds; round += 1) {
+    await inFrame('switch', () => chosen[round % 2]!.click());
+    panels[round % 2] ??= drawn()
+      .find(row => !row.checkVisibility())!
+      .closest('[hidden]')!;
+    if (round % 2 === 0) continue;
+    for (const _ of panels) {
+      await inFrame('floor', () => {
+        for (const panel of panels) panel.hidden = !panel.hidden;
       });
-      // Arrives when this frame is through, ahead of whatever the page puts off until then.
-      painted.port2.postMessage(null);
-      chosen[round % 2]!.click();
-      await isPainted;
-      spent.push(performance.now() - start);
-      const shown = [...document.querySelectorAll('[data-message-id]')].filter(row => row.checkVisibility());
-      if (shown.length < 3) throw new Error('The session came without its rows.');
     }
-    return spent;
-  }, names);
-  judge('switch to a visited session, painted', FRAME, times);
+  }
+}
+
+test('a session that was open before is there with the next frame', async () => {
+  const names = ['Deploy billing service', 'Investigate 500s in /api/v1/orders'];
+  const page = await open(workday, names[0]!);
+  await show(page, names[1]!);
+  const tasks = await tasksOf(page, () => page.evaluate(switchBetween, [names, 40] as const));
+  const cpuFor = (stamp: string) => tasks.filter(task => task.stamp === stamp).map(({ cpu }) => cpu);
+  console.log(`two panels change places, and nothing else, page's CPU: ${spreadOf(cpuFor('floor'))}`);
+  judge("switch to a visited session, page's CPU", FRAME, cpuFor('switch'));
 });

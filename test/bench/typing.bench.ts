@@ -1,22 +1,22 @@
 /** Typing while a reply streams: nothing may come between a key and its letter. */
-import { expect, test } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { flood, workday } from '../box/fixtures.ts';
 import { promptField, startPaired } from '../support/paired.ts';
-import { judge } from './measure.ts';
+import { judge, spreadOf } from './measure.ts';
+import { ask, LONG_REPLY, show } from './reading.ts';
+import { startEmpty } from './unwatched.ts';
 
 const FRAME = 1000 / 60;
+const KEY_MS = 15;
 const TEXT = 'Then add the new endpoint to the docs, and tell support about it. '.repeat(4);
 
 /** Begins to time each key, from its press until the frame with its letter is painted. Runs in the page. */
 function timeKeys() {
   const times: number[] = [];
-  const pressed: number[] = [];
-  const painted = new MessageChannel();
-  painted.port1.onmessage = () => {
-    times.push(...pressed.splice(0).map(press => performance.now() - press));
-  };
   addEventListener('keydown', ({ timeStamp }) => {
-    pressed.push(timeStamp);
+    const painted = new MessageChannel();
+    painted.port1.onmessage = () => times.push(performance.now() - timeStamp);
     requestAnimationFrame(() => painted.port2.postMessage(null));
   });
   Object.assign(globalThis, { times });
@@ -24,25 +24,41 @@ function timeKeys() {
 
 declare const times: number[];
 
-test('a letter is drawn with the next frame while a reply streams', async () => {
-  const { box, page, stop } = await startPaired(workday, 1);
-  try {
-    await page.getByRole('treeitem', { name: 'Newsletter for March' }).click();
-    const field = promptField(page);
-    box.script(flood(60));
-    await field.fill('Report, please');
-    await page.keyboard.press('Enter');
-    await page.getByText('All is well. All is well.').first().waitFor();
-
-    await page.evaluate(timeKeys);
-    for (const [name, start] of Object.entries({ 'plain text': '', 'a command': '/help ' })) {
-      await field.fill(start);
-      await page.evaluate(() => times.splice(0));
-      await page.keyboard.type(TEXT, { delay: 15 });
-      judge(`key press to drawn letter, ${name}, reply streaming`, FRAME, await page.evaluate(() => times));
-    }
-    expect(await page.getByRole('button', { name: 'Stop the running turn' }).isVisible()).toBe(true);
-  } finally {
-    await stop();
+test('the floor: a field in an empty window', async () => {
+  const { session, evaluate, stop } = await startEmpty();
+  onTestFinished(stop);
+  await vi.waitUntil(() => evaluate('document.body?.textContent'), 30_000);
+  await evaluate(`document.body.appendChild(document.createElement('textarea')).focus(); (${timeKeys})()`);
+  for (const text of TEXT) {
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text });
+    await sleep(KEY_MS);
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
   }
+  expect(await evaluate('document.activeElement.value')).toBe(TEXT);
+  console.log(`key to letter in an empty window: ${spreadOf((await evaluate('times')) as number[])}`);
+});
+
+test.each([
+  ['a reply', LONG_REPLY],
+  ['one endless paragraph', flood(60)],
+])('a letter is drawn with the next frame while %s streams', async (what, reply) => {
+  const client = await startPaired(workday, 1);
+  onTestFinished(client.stop);
+  const { page } = client;
+  await show(page, 'Newsletter for March');
+  await page.evaluate(timeKeys);
+  const typeAfter = async (start: string) => {
+    await promptField(page).fill(start);
+    await page.evaluate(() => times.splice(0));
+    await page.keyboard.type(TEXT, { delay: KEY_MS });
+    return page.evaluate(() => times);
+  };
+
+  const floor = await typeAfter('');
+  await ask(client, reply);
+  const [plain, command] = [await typeAfter(''), await typeAfter('/help ')];
+  expect(await page.getByRole('button', { name: 'Stop the running turn' }).isVisible()).toBe(true);
+  console.log(`key to letter while nothing streams: ${spreadOf(floor)}`);
+  judge(`key to letter while ${what} streams (aim: 95 of 100 within a frame)`, FRAME, plain);
+  judge('the same after a command', FRAME, command);
 });

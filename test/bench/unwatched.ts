@@ -16,17 +16,23 @@ const evaluating = (expression: string) => ({ expression, awaitPromise: true, re
 export async function startUnwatched(box: TestBox) {
   const home = createHome();
   const client = startClient(home, 'host/main.js');
-  const evaluate: Evaluate = async expression => {
+  /** Attaches for this one command. */
+  const send = async (method: string, params = {}) => {
     const [port] = readFileSync(join(home.folder, 'brelo-dev/browser/DevToolsActivePort'), 'utf8').split(
       '\n',
     );
     const targets: Record<string, string>[] = await (await fetch(`http://127.0.0.1:${port}/json`)).json();
     const socket = new WebSocket(targets.find(({ type }) => type === 'page')!.webSocketDebuggerUrl!);
     await once(socket, 'open');
-    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: evaluating(expression) }));
+    socket.send(JSON.stringify({ id: 1, method, params }));
     const [answer] = await once(socket, 'message');
-    const { result } = JSON.parse(String(answer));
+    const { result, error } = JSON.parse(String(answer));
     socket.close();
+    if (error) throw new Error(error.message);
+    return result;
+  };
+  const evaluate: Evaluate = async expression => {
+    const result = await send('Runtime.evaluate', evaluating(expression));
     if (result.exceptionDetails) throw new Error(result.result.description);
     return result.result.value;
   };
@@ -40,7 +46,7 @@ export async function startUnwatched(box: TestBox) {
     await client.ended;
     home.remove();
   };
-  return { pid: client.pid, evaluate, stop };
+  return { pid: client.pid, send, evaluate, until, stop };
 }
 
 /** The floor: an empty window of the same browser, as a child of this process. */
@@ -68,6 +74,7 @@ function proc(path: string): string {
 const field = (path: string, name: string) =>
   Number(new RegExp(`^${name}:\\s*(\\d+)`, 'm').exec(proc(path))?.[1] ?? 0);
 
+export const megabytes = (pid: number): number => field(`${pid}/status`, 'VmRSS') / 1024;
 export const peakMegabytes = (pid: number): number => field(`${pid}/status`, 'VmHWM') / 1024;
 
 /** What each thread of a process and of all below it has used so far. */

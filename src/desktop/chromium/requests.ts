@@ -189,6 +189,9 @@ export class Requests {
       }
       const responseHeaders = preflightAnswer(origin, request.headers);
       this.session.tell('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
+    } else if (url.pathname.endsWith(UPLOAD) && isRedirect(paused)) {
+      // It would carry the file to another server.
+      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     } else if (responseStatusCode !== undefined) {
       this.session.tell('Fetch.continueResponse', {
         requestId,
@@ -228,6 +231,9 @@ export class Requests {
     }
   }
 }
+
+const isRedirect = ({ responseStatusCode = 0 }: Paused): boolean =>
+  responseStatusCode >= 300 && responseStatusCode < 400;
 
 /** A body that lies in a file stays with the browser. */
 const isWhole = ({ hasPostData, postDataEntries }: Paused['request']): boolean =>

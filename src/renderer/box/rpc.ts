@@ -5,6 +5,7 @@ import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
 import { messageOf } from '../rules/failures.ts';
 import { isNonEmptyText, isObj } from '../rules/values.ts';
+import { isLargeFile, sendFile } from './send-file.ts';
 
 /** The first screen waits for these two: better to fail and try again than to hang on a waking box. */
 export const RPC_METADATA_TIMEOUT_MS = 15_000;
@@ -81,6 +82,11 @@ export interface BoxRequest {
 /** Hear the status of every answer, and 0 when a request got none. */
 export const answerListeners = new Set<(status: number) => void>();
 
+function send(url: string, init: RequestInit, timeoutMs: number | undefined): Promise<Response> {
+  if (timeoutMs !== undefined) return fetchWithTimeout(url, init, timeoutMs);
+  return isLargeFile(init.body) ? sendFile(url, init, init.body) : fetch(url, init);
+}
+
 /** One request with the pairing's address and token as they are now. Rejects when the token is refused. */
 export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
   const { timeoutMs, headers, ...rest } = request;
@@ -89,9 +95,7 @@ export async function boxFetch(path: string, request: BoxRequest = {}): Promise<
   const init: RequestInit = { ...rest, redirect: 'error', headers: authHeaders(clientToken(), headers) };
   let status = 0;
   try {
-    const response = await (timeoutMs === undefined
-      ? fetch(url, init)
-      : fetchWithTimeout(url, init, timeoutMs));
+    const response = await send(url, init, timeoutMs);
     status = response.status;
     if (status === 401) throw new AuthRequiredError();
     return response;

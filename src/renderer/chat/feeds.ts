@@ -9,7 +9,7 @@ import { useBoxCapability } from '../foundation/capabilities.ts';
 import { nowMs } from '../foundation/clock.ts';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { useRead } from '../foundation/use-read.ts';
+import { usePoll, useRead } from '../foundation/use-read.ts';
 import { contextModelLabel } from '../header/context.ts';
 import type { StaleCache } from '../header/context-pill.tsx';
 import { failureText } from '../rules/failures.ts';
@@ -96,9 +96,7 @@ export function useWatchedJob(sessionId: string) {
 }
 
 export function useBranch(stream: SessionStream, folder: string, isActive: boolean): string | null {
-  useRead(isActive && folder ? folder : null, () => stream.refreshBranch(folder), {
-    everyMs: BRANCH_POLL_MS,
-  });
+  usePoll(isActive && folder ? folder : null, () => stream.refreshBranch(folder), BRANCH_POLL_MS);
   return useLive(stream.store, ({ branch }) => branch);
 }
 

@@ -135,11 +135,7 @@ class Reader<T> {
   }
 }
 
-/**
- * Reads now, and again when the line is back. `key` names the question: another key starts from nothing, and null
- * asks nothing. `read` may be a new function at every drawing; `changes` is called once for each key.
- */
-export function useRead<T>(key: string | null, read: () => Promise<T>, options: ReadOptions = {}): Read<T> {
+function useReader<T>(key: string | null, read: () => Promise<T>, options: ReadOptions) {
   const { everyMs, remember } = options;
   const generation = useApiGeneration();
   const reader = useMemo(() => {
@@ -177,7 +173,21 @@ export function useRead<T>(key: string | null, read: () => Promise<T>, options: 
   }, [reader, generation]);
   useEffect(() => reader.poll(everyMs), [reader, everyMs]);
 
-  const shown = useStore(reader.store);
   const reload = useCallback(() => current.current.reader.reload(), []);
+  return { store: reader.store, reload };
+}
+
+/**
+ * Reads now, and again when the line is back. `key` names the question: another key starts from nothing, and null
+ * asks nothing. `read` may be a new function at every drawing; `changes` is called once for each key.
+ */
+export function useRead<T>(key: string | null, read: () => Promise<T>, options: ReadOptions = {}): Read<T> {
+  const { store, reload } = useReader(key, read, options);
+  const shown = useStore(store);
   return useMemo(() => ({ ...shown, reload }), [shown, reload]);
+}
+
+/** The same for a read that keeps its answer elsewhere: the view isn't drawn again for it. */
+export function usePoll(key: string | null, read: () => Promise<unknown>, everyMs: number): void {
+  useReader(key, read, { everyMs });
 }

@@ -11,10 +11,13 @@ const NO_LAUNCHERS: LauncherRow[] = [];
 
 /** The agents that the box can start in a terminal now; asked anew for each chat. */
 function useLaunchers(activeSessionId: string | null): LauncherRow[] {
-  const { data, reload } = useRead('launchers', async () =>
-    listOf(await installedApi().launchersList?.()).filter(
-      row => isNonEmptyText(row?.id) && isNonEmptyText(row.label),
-    ),
+  const { data, reload } = useRead(
+    'launchers',
+    async () =>
+      listOf(await installedApi().launchersList?.()).filter(
+        row => isNonEmptyText(row?.id) && isNonEmptyText(row.label),
+      ),
+    { steady: true },
   );
   usePageEvent('brelo-launchers-changed', () => void reload());
   const askedFor = useRef(activeSessionId);

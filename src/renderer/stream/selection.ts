@@ -29,7 +29,7 @@ interface TranscriptSelectionOptions {
 
 export function useTranscriptSelection(options: TranscriptSelectionOptions) {
   const { scrollerRef, toolbarRef, sessionId, onQuote, onQuoteNewSession } = options;
-  const [shown, setShown] = useState<{ quote: Quote | null; sessionId: string } | null>(null);
+  const [shown, setShown] = useState<{ quote: Quote; sessionId: string } | null>(null);
   const quote = shown?.sessionId === sessionId ? shown.quote : null;
 
   useEffect(() => {
@@ -37,7 +37,10 @@ export function useTranscriptSelection(options: TranscriptSelectionOptions) {
     const isInToolbar = (node: EventTarget | null) =>
       node instanceof Node && toolbarRef.current?.contains(node) === true;
     const hide = () => setShown(null);
-    const show = () => setShown({ quote: quoteSelection(scrollerRef.current), sessionId });
+    const show = () => {
+      const quote = quoteSelection(scrollerRef.current);
+      setShown(quote && { quote, sessionId });
+    };
     const on = (name: string, act: (event: Event) => void) =>
       document.addEventListener(name, event => isInToolbar(event.target) || act(event), {
         capture: true,

@@ -10,6 +10,7 @@ import { boxApi } from '../foundation/api.ts';
 import { ingestRunFrame, type ToolRunsFrame } from '../foundation/run-map.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { messageOf } from '../rules/failures.ts';
+import { keepSame } from '../rules/keep-same.ts';
 import { authProviderSeatId } from '../rules/seat-providers.ts';
 import { isNonEmptyText, isObj, recordOf, textIn } from '../rules/values.ts';
 import { bumpAllFileGenerations, bumpFileGeneration, FILE_CHANGING_TOOLS } from './file-generation.ts';
@@ -198,9 +199,10 @@ export class SessionStream {
     const stop = this.store.subscribe(({ [field]: now }, { [field]: before }) => {
       isOutdated ||= now !== before && now !== this.landedReads.get(field)?.value;
     });
-    const value = await ask().catch(() => null);
+    const answer = await ask().catch(() => null);
     stop();
-    if (value === null || isOutdated || number < (this.landedReads.get(field)?.number ?? 0)) return;
+    if (answer === null || isOutdated || number < (this.landedReads.get(field)?.number ?? 0)) return;
+    const value = keepSame(this.fields[field], answer);
     this.landedReads.set(field, { number, value });
     this.store.setState({ [field]: value });
   }

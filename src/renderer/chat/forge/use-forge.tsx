@@ -8,7 +8,7 @@ import { boxCapability } from '../../foundation/capabilities.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { useRead } from '../../foundation/use-read.ts';
+import { usePoll } from '../../foundation/use-read.ts';
 import type { HeaderForge } from '../../header/forge/header-forge.ts';
 import { useLive } from '../../stream/use-live.ts';
 import type { ChatParts } from '../send/drafts.ts';
@@ -46,7 +46,7 @@ export function useForge(
     sender.refreshForge = work.refresh;
     return work.start();
   }, [work, sender]);
-  useRead(isSeen && cwd ? cwd : null, work.refresh, { everyMs: FORGE_POLL_MS });
+  usePoll(isSeen && cwd ? cwd : null, work.refresh, FORGE_POLL_MS);
 
   const { facts, ...progress } = useStoreOf(work.store);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the number is the news.

@@ -22,15 +22,8 @@ export function BreloLoader({ size = 'inline', label }: BreloLoaderProps) {
   const named = label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true };
   return (
     <span className={styles.loader} style={{ width: diameter, height: diameter }} {...named}>
-      <svg
-        className={styles.rings}
-        viewBox={`0 0 ${diameter} ${diameter}`}
-        strokeWidth={stroke}
-        aria-hidden="true"
-      >
-        <Ring className={styles.outer} centre={diameter / 2} radius={outer} arc={0.28} />
-        <Ring className={styles.inner} centre={diameter / 2} radius={0.78 * outer} arc={0.22} />
-      </svg>
+      <Ring className={styles.outer} {...SIZES[size]} radius={outer} arc={0.28} />
+      <Ring className={styles.inner} {...SIZES[size]} radius={0.78 * outer} arc={0.22} />
       <img src={breloMark} width={mark} height={mark} alt="" />
     </span>
   );
@@ -38,22 +31,25 @@ export function BreloLoader({ size = 'inline', label }: BreloLoaderProps) {
 
 interface RingProps {
   className?: string;
-  centre: number;
+  diameter: number;
+  stroke: number;
   radius: number;
   /** The share of the circle that is drawn. */
   arc: number;
 }
 
-function Ring({ className, centre, radius, arc }: RingProps) {
+/** A picture of its own that turns whole: a shape that turns within one has the page laid out for every frame. */
+function Ring({ className, diameter, stroke, radius, arc }: RingProps) {
   const length = 2 * Math.PI * radius;
   return (
-    <circle
+    <svg
       className={className}
-      cx={centre}
-      cy={centre}
-      r={radius}
-      strokeDasharray={`${arc * length} ${(1 - arc) * length}`}
-    />
+      viewBox={`0 0 ${diameter} ${diameter}`}
+      strokeWidth={stroke}
+      aria-hidden="true"
+    >
+      <circle cx="50%" cy="50%" r={radius} strokeDasharray={`${arc * length} ${(1 - arc) * length}`} />
+    </svg>
   );
 }
 

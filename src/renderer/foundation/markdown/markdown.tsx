@@ -102,7 +102,9 @@ const ParsedPiece = memo(function ParsedPiece({
   );
 });
 
-const Piece = ({ text, ...parsing }: PieceProps) => <ParsedPiece text={useUnhurried(text)} {...parsing} />;
+const Piece = memo(function Piece({ text, ...parsing }: PieceProps) {
+  return <ParsedPiece text={useUnhurried(text)} {...parsing} />;
+});
 
 function useIsFinished(text: string): boolean {
   const [finished, setFinished] = useState(text);
