@@ -1,6 +1,6 @@
 /** What a paired client uses while its user does nothing, beside an empty window in the same seconds. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startBox } from '../box/box.ts';
 import { addProject } from '../box/fixtures.ts';
 import type { Step } from '../box/script.ts';
@@ -35,16 +35,27 @@ async function startAfter(steps: Step[]) {
   });
   const [client, empty] = await Promise.all([startUnwatched(box), startEmpty()]);
   onTestFinished(async () => void (await Promise.all([client, empty, box].map(part => part.stop()))));
-  return { client, empty };
+  return { box, client, empty };
 }
 
 const onLinux = test.runIf(process.platform === 'linux');
 
-onLinux('an idle window', async () => {
-  const { client, empty } = await startAfter([{ say: 'All done.' }]);
+onLinux('an idle window', { timeout: 180_000 }, async () => {
+  const { box, client, empty } = await startAfter([{ say: 'All done.' }]);
   await sleep(SETTLE_S * 1000);
+  const callsBefore = box.calls.length;
   const [ours, floor] = await Promise.all([useOf(client.pid), useOf(empty.pid)]);
+  const calls = box.calls.length - callsBefore;
   console.log(`idle, all processes: ${ours} (aim: 1 %, 50); an empty window: ${floor}`);
+
+  // What the polls would cost any page. Of the box's own origin, it needs no preflights.
+  await empty.session.send('Page.navigate', { url: `${box.url}/api/version` });
+  await vi.waitUntil(async () => (await empty.evaluate('location.origin')) === box.url, 30_000);
+  await sleep(5000);
+  await empty.evaluate(
+    `setInterval(() => fetch('').then(reply => reply.text()), ${(WATCH_S * 1000) / calls})`,
+  );
+  console.log(`an empty window that also asks ${calls} times in ${WATCH_S} s: ${await useOf(empty.pid)}`);
 });
 
 onLinux('a running session, in sight and minimised', { timeout: 180_000 }, async () => {

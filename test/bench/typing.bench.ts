@@ -24,18 +24,28 @@ function timeKeys() {
 
 declare const times: number[];
 
-test('the floor: a field in an empty window', async () => {
+/** While frames follow one another, a key has to wait for the next. */
+const DRAWING = `(function draw(time) {
+  document.body.firstChild.data = time;
+  requestAnimationFrame(draw);
+})()`;
+
+test.each([
+  ['an empty window', ''],
+  ['an empty window that draws every frame', DRAWING],
+])('the floor: a field in %s', async (where, script) => {
   const { session, evaluate, stop } = await startEmpty();
   onTestFinished(stop);
   await vi.waitUntil(() => evaluate('document.body?.textContent'), 30_000);
   await evaluate(`document.body.appendChild(document.createElement('textarea')).focus(); (${timeKeys})()`);
+  await evaluate(script);
   for (const text of TEXT) {
     await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text });
     await sleep(KEY_MS);
     await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
   }
   expect(await evaluate('document.activeElement.value')).toBe(TEXT);
-  console.log(`key to letter in an empty window: ${spreadOf((await evaluate('times')) as number[])}`);
+  console.log(`key to letter in ${where}: ${spreadOf((await evaluate('times')) as number[])}`);
 });
 
 test.each([

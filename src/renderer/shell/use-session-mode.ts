@@ -22,7 +22,8 @@ function useLaunchers(activeSessionId: string | null): LauncherRow[] {
   usePageEvent('brelo-launchers-changed', () => void reload());
   const askedFor = useRef(activeSessionId);
   useEffect(() => {
-    if (askedFor.current !== activeSessionId) void reload();
+    // Sending it takes a millisecond or two, which the switch can't spare.
+    if (askedFor.current !== activeSessionId) setTimeout(reload);
     askedFor.current = activeSessionId;
   }, [activeSessionId, reload]);
   return data?.length ? data : NO_LAUNCHERS;

@@ -180,7 +180,11 @@ function useActiveRowInView(tree: RefObject<HTMLElement | null>, activePinId: st
   const navSeq = useStore(state => state.navSeq);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these selects another row, or the same anew.
   useEffect(() => {
-    tree.current?.querySelector('[aria-selected="true"]')?.scrollIntoView?.({ block: 'nearest' });
+    // Not at once: the session's panel has yet to change, and would be laid out twice.
+    const timer = setTimeout(() =>
+      tree.current?.querySelector('[aria-selected="true"]')?.scrollIntoView?.({ block: 'nearest' }),
+    );
+    return () => clearTimeout(timer);
   }, [activePinId, navSeq]);
 }
 

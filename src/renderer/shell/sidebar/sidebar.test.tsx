@@ -408,9 +408,9 @@ describe('command palette', () => {
   });
 });
 
-test('the row of the session that the user goes to comes into view', () => {
+test('the row of the session that the user goes to comes into view', async () => {
   open();
   const scrolled = vi.spyOn(row('site'), 'scrollIntoView');
   act(() => store().setActive('web', 0));
-  expect(scrolled).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(scrolled).toHaveBeenCalledOnce());
 });
