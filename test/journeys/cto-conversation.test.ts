@@ -81,9 +81,12 @@ test('sends queue up and are stopped; through time-outs, a rebind and a dropped 
   expect(await field.inputValue()).toBe('The line is down');
 
   box.fail('cto:conversation-submit', 'binding unavailable', 1);
+  const declining = box.hold('cto:conversation-submit');
   await write('The line is up', 'back.png');
-  await see('The CTO declined the send: binding unavailable');
   await button('Dashboard').click();
+  await button('Back to the conversation').waitFor();
+  declining.end();
+  await see('The CTO declined the send: binding unavailable');
   // An Enter that is still down sends nothing.
   await button('Back to the conversation').focus();
   await page.keyboard.down('Enter');

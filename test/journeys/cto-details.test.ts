@@ -31,6 +31,13 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await tau.fill('0.736');
   await tau.press('Enter');
   await expect.poll(() => box.state.config.ctoAutonomyThreshold).toBe(0.74);
+  // The wheel scrolls the page, and doesn't lower the bar on its way.
+  const top = async () => (await tau.boundingBox())!.y;
+  await tau.hover();
+  const before = await top();
+  await page.mouse.wheel(0, 20);
+  await expect.poll(top).toBeLessThan(before);
+  expect(await tau.inputValue()).toBe('0.74');
   await tau.fill('');
   await page.getByText('High', { exact: true }).click();
   await shown('Autonomy bar must be between 0 and 1.');
@@ -40,6 +47,26 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
     .poll(() => box.state.config)
     .toMatchObject({ ctoTier: 'high', ctoOvernight: true, ctoAutonomyThreshold: 0.74 });
   await expectAccessible(page);
+});
+
+test('a save whose answer is lost shows as the box holds it, and so does a budget changed in its card', async () => {
+  const { page, box } = client;
+  const mend = box.intercept('config:update', (_, answer) => answer().then(() => null));
+  await page.getByRole('switch', { name: 'Push digest to phone' }).click();
+  await shown("Couldn't update: no connection to your box");
+  await page.getByRole('switch', { name: 'Push digest to phone', checked: true }).waitFor();
+
+  await press('Background work settings');
+  await press('Normal');
+  await shown("Couldn't save: No connection to your box");
+  // Sooner than the next poll.
+  await page.getByRole('button', { name: 'Normal', pressed: true }).waitFor({ timeout: 20_000 });
+  mend();
+  await press('Off');
+  await shown('Background work on plans set to Off.');
+  await page.keyboard.press('Escape');
+  await page.locator('#background-work').waitFor({ state: 'detached' });
+  expect(await page.getByText('Background work is off for your plans.').count()).toBe(2);
 });
 
 test('of two saves whose answers cross, the later one shows', async () => {
@@ -64,8 +91,10 @@ test('house rules outlast their refusal, and only a pause that the box took show
   const rules = page.getByLabel('CTO house rules');
   box.fail('config:update', 'read-only disk', 1);
   await rules.fill('Name the environment.');
-  await rules.blur();
+  await press('Back to the CTO overview');
   await shown("Couldn't update: read-only disk");
+  await press('Open CTO settings & health');
+  await shown('Not saved.');
   await rules.focus();
   await rules.blur();
   await expect.poll(() => box.state.config.ctoHouseRules).toBe('Name the environment.');

@@ -46,9 +46,9 @@ test('everything that waits is answered, until nothing needs the user', async ()
   await press('Move Update the billing guide earlier');
   await see('order pinned');
   await expectAccessible(page);
-  box.fail('POST /api/cto/verdict', 'the plan is gone', 1);
+  box.fail('POST /api/cto/verdict', 'the plan was cancelled', 1);
   await press('Run the plan');
-  await see("Couldn't apply “Run the plan”: the plan is gone");
+  await see("Couldn't apply “Run the plan”: the plan was cancelled");
   const options = ['Run the plan', 'Start a job', 'Record the decision', 'Queue for tonight', 'Turn it on'];
   for (const label of options) {
     await press(label);
@@ -77,7 +77,7 @@ test('everything that waits is answered, until nothing needs the user', async ()
 });
 
 test('nothing is done twice, or to the row that moved up', async () => {
-  const { box, page, desk, button, text, press, see, gone, sent } = await openDashboard();
+  const { box, page, desk, button, text, press, gone, sent } = await openDashboard();
   /** Its second half comes when the box has answered the first. */
   async function doubleClick(target: Locator, leaving: string) {
     await target.click();
@@ -109,7 +109,7 @@ test('nothing is done twice, or to the row that moved up', async () => {
   reading.end();
   await answered;
   await press('Open the CTO overview');
-  await see('Held suggestions');
+  await text('Pin the base image').click();
   await page.keyboard.press('Escape');
   await button('Accept').focus();
   await page.keyboard.down('Enter');

@@ -1,10 +1,11 @@
 /** The overseeing agent's place in the window: one view at a time, and what outlives them. */
-import { memo, useCallback, useMemo, useState } from 'react';
+import { memo, useCallback, useEffect, useMemo, useState } from 'react';
 import type { CtoState } from '../../shared/box-services.ts';
 import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { Admission } from './conversation/admission.ts';
 import { CtoChat } from './conversation/cto-chat.tsx';
+import { tellFailure } from './details/telling.ts';
 import { useOverview } from './overview/use-overview.ts';
 
 const Overview = late(() => import('./overview/overview.tsx').then(code => code.Overview));
@@ -29,6 +30,15 @@ function useKnownSessions(): ReadonlySet<string> {
   );
 }
 
+/** Whoever has gone elsewhere while a send was on its way would take it for sent. */
+function tellRefusals({ store }: Admission) {
+  return store.subscribe((now, before) => {
+    for (const line of ['sendError', 'staleGenNotice'] as const) {
+      if (now[line] && now[line] !== before[line]) tellFailure(now[line]);
+    }
+  });
+}
+
 export const CtoPanel = memo(function CtoPanel({
   state,
   inFront,
@@ -37,6 +47,8 @@ export const CtoPanel = memo(function CtoPanel({
 }: CtoPanelProps) {
   const [view, setView] = useState<View>('chat');
   const [admission] = useState(() => new Admission());
+  const isChatInSight = inFront && view === 'chat';
+  useEffect(() => (isChatInSight ? undefined : tellRefusals(admission)), [admission, isChatInSight]);
   const data = useOverview(state);
   const knownSessions = useKnownSessions();
   const to = (next: View) => () => setView(next);

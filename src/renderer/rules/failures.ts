@@ -22,12 +22,14 @@ export const isUnknownChannelError = (error: unknown): boolean =>
 
 /** What a gateway says while the box behind it is away. */
 const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
-const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error|cancelled|aborted/i;
+const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error/i;
+/** A browser's words for a request that was given up. The box, too, may say that something was cancelled or aborted. */
+const GIVEN_UP = /^(?:cancelled|aborted)$|(?:operation|BodyStreamBuffer) was aborted|signal is aborted|aborted a request/i;
 
 /** No answer came from the box itself: it may have got the call or not. */
 export function isUnanswered(error: unknown): boolean {
   const message = messageOf(error);
-  return GATEWAY_ERROR.test(message) || BROKEN_LINE.test(message);
+  return [GATEWAY_ERROR, BROKEN_LINE, GIVEN_UP].some(words => words.test(message));
 }
 
 /** Why something failed, or what failed and why. A browser's own words for a broken line tell a user little. */
@@ -41,7 +43,8 @@ export function failureText(error: unknown, what?: string): string {
  * own report that its update failed may quote a network error.
  */
 export const isTransientUpdateNetworkError = (error: unknown): boolean =>
-  !/self-update:/i.test(messageOf(error)) && isUnanswered(error);
+  !/self-update:/i.test(messageOf(error)) &&
+  (isUnanswered(error) || /cancelled|aborted/i.test(messageOf(error)));
 
 /** A reply with `ok` false as a failure; null for any other reply. */
 export function refusalIn(reply: unknown): Error | null {

@@ -1,6 +1,7 @@
 /** A change to the budget counts only as the box reports it afterwards. */
 import type { BudgetLevel, BudgetSettings, BudgetStatus } from '../../../shared/background-work.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { isUnanswered } from '../../rules/failures.ts';
 import { formatUsd } from './amounts.ts';
 import { errText, readBudgetStatus } from './use-background-status.ts';
 
@@ -56,6 +57,8 @@ export async function saveBudget(
   try {
     await boxApi().configUpdate({ backgroundWork: patch });
   } catch (error) {
+    // It may have been stored all the same.
+    if (isUnanswered(error)) void shown.refresh();
     return { tone: 'error', text: `Couldn't save: ${errText(error)}` };
   }
   const status = await readBudgetStatus().catch(() => null);

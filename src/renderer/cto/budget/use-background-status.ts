@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import type { BudgetStatus } from '../../../shared/background-work.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { failureText, isUnknownChannelError, wordsFor } from '../../rules/failures.ts';
@@ -37,14 +38,25 @@ export async function readBudgetStatus(): Promise<BudgetStatus> {
   };
 }
 
+/** The card lies over the page whose link led to it, and that has to show a change as well. */
+const followers = new Set<(status: BudgetStatus) => Promise<void>>();
+
+async function adoptEverywhere(status: BudgetStatus): Promise<void> {
+  await Promise.all([...followers].map(adopt => adopt(status)));
+}
+
 export function useBackgroundStatus(enabled: boolean) {
   const key = enabled ? 'background-status' : null;
   const { data, error, reload, adopt } = useAdoptingRead(key, readBudgetStatus, BACKGROUND_STATUS_POLL_MS);
+  useEffect(() => {
+    followers.add(adopt);
+    return () => void followers.delete(adopt);
+  }, [adopt]);
   let state: BudgetLoadState = data ? { kind: 'ok', status: data } : { kind: 'loading' };
   if (error) {
     state = isUnknownChannelError(error)
       ? { kind: 'unsupported' }
       : { kind: 'error', message: failureText(error) };
   }
-  return { state, refresh: reload, adopt };
+  return { state, refresh: reload, adopt: adoptEverywhere };
 }

@@ -1,5 +1,5 @@
 /** The suggestions that stayed below the agent's bar, for the user to judge. */
-import { type KeyboardEvent, useState } from 'react';
+import { useState } from 'react';
 import type { HeldSuggestion } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
@@ -37,11 +37,6 @@ export function useHeldList() {
   return { open, rows, loadError, openHeld, refresh, judge, close: () => setOpen(false) };
 }
 
-/** This dialog is left by its button or by a click beside it. */
-function ignoreEscape(event: KeyboardEvent): void {
-  if (event.key === 'Escape') event.preventDefault();
-}
-
 export function HeldListModal({
   open,
   rows,
@@ -53,8 +48,8 @@ export function HeldListModal({
 }: ReturnType<typeof useHeldList> & { now: number }) {
   const failed = heldModalShowsError({ loadError, rowCount: rows.length });
   return (
-    <Modal open={open} tall size="lg" label="Held suggestions" onDismiss={close}>
-      <div className={styles.held} onKeyDownCapture={ignoreEscape}>
+    <Modal open={open} tall size="lg" label="Held suggestions" onDismiss={close} ignoresEscape>
+      <div className={styles.held}>
         <div className={styles.between}>
           <h2 className={styles.row}>
             <b>Held suggestions</b> <MetaBadge>{rows.length}</MetaBadge>

@@ -1,11 +1,12 @@
 /** How the overseeing agent behaves, and how it reports. */
-import { type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { create } from 'zustand';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
-import { Callout } from '../../foundation/kit/notes.tsx';
-import { RadioCard } from '../../foundation/kit/radio-card.tsx';
+import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
+import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -20,50 +21,32 @@ const EFFORT_LEVELS = [
   {
     value: 'low',
     title: 'Low',
-    text: 'Background digest, work rollups, facts blackboard, Now / Just-finished rails and the activity ledger.',
+    sub: 'Background digest, work rollups, facts blackboard, Now / Just-finished rails and the activity ledger.',
   },
-  { value: 'medium', title: 'Medium', text: 'Adds suggestions and tool discovery probes — coming in P2.' },
-  { value: 'high', title: 'High', text: 'Adds overnight planning and veto-window actions — coming in P2.' },
+  { value: 'medium', title: 'Medium', sub: 'Adds suggestions and tool discovery probes — coming in P2.' },
+  { value: 'high', title: 'High', sub: 'Adds overnight planning and veto-window actions — coming in P2.' },
 ] as const;
 
 const CTO_STYLE_PRESETS = [
   {
     value: 'executive',
     title: 'Executive',
-    text: 'Concise, decides and reports outcomes; asks only when truly blocked. (Default.)',
+    sub: 'Concise, decides and reports outcomes; asks only when truly blocked. (Default.)',
   },
-  { value: 'balanced', title: 'Balanced', text: 'Explains briefly; asks when genuinely ambiguous.' },
-  { value: 'handson', title: 'Hands-on', text: 'Shows reasoning, proposes options, confirms before acting.' },
+  { value: 'balanced', title: 'Balanced', sub: 'Explains briefly; asks when genuinely ambiguous.' },
+  { value: 'handson', title: 'Hands-on', sub: 'Shows reasoning, proposes options, confirms before acting.' },
 ] as const;
 
 interface ControlProps {
   settings: CtoSettings;
-  save: (patch: CtoSettings) => void;
+  save: (patch: CtoSettings) => Promise<boolean>;
 }
 
-interface RadioCardsProps<Value> {
-  label: string;
-  options: readonly { value: Value; title: string; text: string }[];
-  value: Value;
-  onPick: (value: Value) => void;
-}
-
-function RadioCards<Value extends string>({ label, options, value, onPick }: RadioCardsProps<Value>) {
-  return (
-    <div role="radiogroup" aria-label={label} className={styles.radios}>
-      <span>{label}</span>
-      {options.map(option => (
-        <RadioCard
-          key={option.value}
-          title={option.title}
-          sub={option.text}
-          selected={option.value === value}
-          onSelect={() => option.value !== value && onPick(option.value)}
-        />
-      ))}
-    </div>
-  );
-}
+const Choices = <Value extends string>(props: ComponentProps<typeof RadioCards<Value>>) => (
+  <RadioCards {...props} className={styles.radios}>
+    <span>{props.label}</span>
+  </RadioCards>
+);
 
 export function Behavior({
   settings,
@@ -83,11 +66,11 @@ export function Behavior({
       <SettingsRow name="Enabled" help="Off = fully idle (event ingestion continues, nothing runs).">
         {toggle('ctoEnabled', 'Adaptive CTO enabled')}
       </SettingsRow>
-      <RadioCards
+      <Choices
         label="Effort"
         options={EFFORT_LEVELS}
         value={settings.ctoTier ?? 'low'}
-        onPick={ctoTier => save({ ctoTier })}
+        onChange={ctoTier => save({ ctoTier })}
       />
       <AutonomyBar settings={settings} save={save} />
       <div>
@@ -116,12 +99,13 @@ export function Behavior({
 function AutonomyBar({ settings, save }: ControlProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const text = typed ?? String(numOrNull(settings.ctoAutonomyThreshold) ?? '');
-  function saveTau({ validity }: HTMLInputElement): void {
+  async function saveTau({ validity }: HTMLInputElement): Promise<void> {
     // Passing through a field that was never filled is no mistake. Letters in it read as nothing, too.
     if (typed === null && text === '' && !validity.badInput) return;
     const tau = typedNumber(text);
     if (tau === null || tau < 0 || tau > 1) tellFailure('Autonomy bar must be between 0 and 1.');
-    else save({ ctoAutonomyThreshold: twoDecimals(tau) });
+    else if (await save({ ctoAutonomyThreshold: twoDecimals(tau) }))
+      setTyped(now => (now === text ? null : now));
   }
   return (
     <SettingsRow
@@ -172,8 +156,6 @@ function PauseRow({ paused }: { paused: boolean }) {
 }
 
 export function Reporting({ settings, save }: ControlProps) {
-  const [typed, setTyped] = useState<string | null>(null);
-  const saved = textIn(settings.ctoHouseRules);
   return (
     <Section title="How the CTO reports to you">
       <Faint>
@@ -188,23 +170,48 @@ export function Reporting({ settings, save }: ControlProps) {
           next quiet moment, ending any agent turn that happens to be running then.
         </Callout>
       )}
-      <RadioCards
+      <Choices
         label="Style"
         options={CTO_STYLE_PRESETS}
         value={settings.ctoStyle ?? 'executive'}
-        onPick={ctoStyle => save({ ctoStyle })}
+        onChange={ctoStyle => save({ ctoStyle })}
       />
-      <Field
-        multiline
-        mono={false}
-        label="House rules"
-        ariaLabel="CTO house rules"
-        help="Your own standing instructions, applied on top of the style above — they can ask for more or less of something, never remove a guardrail."
-        placeholder="e.g. Always name the affected environment."
-        value={typed ?? saved}
-        onChange={event => setTyped(event.target.value)}
-        onBlur={() => typed !== null && typed !== saved && save({ ctoHouseRules: typed })}
-      />
+      <HouseRules settings={settings} save={save} />
     </Section>
+  );
+}
+
+/** Rules are sent as the field is left, often for another view: those that the box didn't take wait here. */
+const useLastRules = create(() => ({ text: '', failed: false }));
+
+function HouseRules({ settings, save }: ControlProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const last = useLastRules();
+  const saved = textIn(settings.ctoHouseRules);
+  const isUnsaved = last.failed && last.text !== saved;
+  const text = typed ?? (isUnsaved ? last.text : saved);
+
+  async function saveHouseRules(): Promise<void> {
+    setTyped(null);
+    useLastRules.setState({ text, failed: false });
+    if (text === saved || (await save({ ctoHouseRules: text }))) return;
+    if (useLastRules.getState().text === text) useLastRules.setState({ failed: true });
+  }
+
+  return (
+    <Field
+      multiline
+      mono={false}
+      label="House rules"
+      ariaLabel="CTO house rules"
+      help="Your own standing instructions, applied on top of the style above — they can ask for more or less of something, never remove a guardrail."
+      placeholder="e.g. Always name the affected environment."
+      value={text}
+      onChange={event => setTyped(event.target.value)}
+      onBlur={saveHouseRules}
+      footer={
+        isUnsaved && <ErrorLine message="Not saved. They are sent again when you next leave this field." />
+      }
+    />
   );
 }

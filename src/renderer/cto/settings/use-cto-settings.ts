@@ -1,27 +1,31 @@
 import { useRef, useState } from 'react';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { failureText } from '../../rules/failures.ts';
+import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { isObj } from '../../rules/values.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
 import { tell, tellFailure, toldRead } from '../details/telling.ts';
 
-const readSettings = toldRead('the CTO settings', async (): Promise<CtoSettings> => {
+async function readSettings(): Promise<CtoSettings> {
   const config = await boxApi().configGet();
   if (!isObj(config)) throw new Error('Your box sent an unexpected answer.');
   return config;
-});
+}
 
 /** Saves under way lie over what the box holds, so one that fails takes only its own change with it. */
 export function useCtoSettings() {
-  const read = useAdoptingRead('cto-settings', readSettings);
+  const held = useRef<CtoSettings | null>(null);
+  // Once they show, a failed reading has its line on the page.
+  const read = useAdoptingRead('cto-settings', () =>
+    held.current ? readSettings() : toldRead('the CTO settings', readSettings)(),
+  );
   const [underWay, setUnderWay] = useState<CtoSettings[]>([]);
   /** Oldest first. */
   const sent = useRef<CtoSettings[]>([]);
-  const held = useRef(read.data);
   held.current = read.data;
 
-  async function save(patch: CtoSettings): Promise<void> {
+  /** Answers whether the box has confirmed it. */
+  async function save(patch: CtoSettings): Promise<boolean> {
     sent.current.push(patch);
     setUnderWay([...sent.current]);
     try {
@@ -39,11 +43,16 @@ export function useCtoSettings() {
           'Saved. It applies when the box is idle — the agent service restarts automatically at the next quiet moment (any turn running then is ended).',
         );
       }
+      return true;
     } catch (error) {
       tellFailure(failureText(error, "Couldn't update"));
+      // It may have been stored all the same.
+      if (isUnanswered(error)) void read.reload();
+      return false;
+    } finally {
+      sent.current = sent.current.filter(other => other !== patch);
+      setUnderWay([...sent.current]);
     }
-    sent.current = sent.current.filter(other => other !== patch);
-    setUnderWay([...sent.current]);
   }
 
   const settings: CtoSettings | null = read.data && Object.assign({}, read.data, ...underWay);

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { Button } from './buttons.tsx';
 import { Checkbox, Segmented, Toggle } from './form.tsx';
 import { ListRow } from './layout.tsx';
+import { RadioCards } from './radio-card.tsx';
 
 test('the switches work by keyboard and say what is chosen', async () => {
   const Settings = () => {
@@ -59,4 +60,31 @@ test('a row leaves clicks on its own controls to them', async () => {
   screen.getByRole('button').focus();
   await userEvent.keyboard('{Enter}');
   expect(open).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['{Tab} ', 'pressed b'],
+  ['{Tab}{ArrowRight}{ArrowDown}', 'c, a'],
+  ['{Tab}{ArrowUp}{ArrowRight}', 'a, b'],
+  ['{Tab}{ArrowLeft>4/}', 'a'],
+  ['{Tab}{Tab} ', ''],
+])('in radio cards that stand on b, "%s" gives: %s', async (keys, expected) => {
+  const told: string[] = [];
+  const options = ['a', 'b', 'c'].map(value => ({
+    value,
+    title: value,
+    sub: '',
+    onPress: () => told.push(`pressed ${value}`),
+  }));
+  const Cards = () => {
+    const [value, setValue] = useState('b');
+    const onChange = (next: string) => {
+      told.push(next);
+      setValue(next);
+    };
+    return <RadioCards label="Letter" {...{ options, value, onChange }} />;
+  };
+  render(<Cards />);
+  await userEvent.keyboard(keys);
+  expect(told.join(', ')).toBe(expected);
 });

@@ -15,6 +15,8 @@ interface ModalProps {
   tall?: boolean;
   /** Called by Escape and by a click beside the panel; without it neither does anything. */
   onDismiss?: () => void;
+  /** Only the click does. */
+  ignoresEscape?: boolean;
   /** The dialog's accessible name. */
   label: string;
   /** Owners keep the modal mounted and switch this, so that it can play its end. */
@@ -25,7 +27,15 @@ interface ModalProps {
 export const Modal = ({ open = true, ...layer }: ModalProps) =>
   createPortal(<AnimatePresence>{open && <ModalLayer {...layer} />}</AnimatePresence>, document.body);
 
-function ModalLayer({ size = 'md', padded = true, tall, onDismiss, label, children }: ModalProps) {
+function ModalLayer({
+  size = 'md',
+  padded = true,
+  tall,
+  onDismiss,
+  ignoresEscape,
+  label,
+  children,
+}: ModalProps) {
   const open = useIsPresent();
   const [panel, setPanel] = useState<HTMLElement | null>(null);
   useFocusTrap(panel, open);
@@ -34,7 +44,7 @@ function ModalLayer({ size = 'md', padded = true, tall, onDismiss, label, childr
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     event.stopPropagation();
-    if (!event.defaultPrevented) onDismiss?.();
+    if (!event.defaultPrevented && !ignoresEscape) onDismiss?.();
   };
 
   return (

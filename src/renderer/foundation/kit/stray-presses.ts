@@ -38,6 +38,13 @@ function mayRepeat({ key, target }: KeyboardEvent, first: KeyboardEvent): boolea
   return !first.defaultPrevented && (key === ' ' || (key === 'Enter' && target.matches('textarea')));
 }
 
+/** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
+function onWheel({ target }: WheelEvent): void {
+  if (!(target instanceof HTMLInputElement) || target.type !== 'number' || target.readOnly) return;
+  target.readOnly = true;
+  setTimeout(() => (target.readOnly = false));
+}
+
 /** Has to listen before all others. Answers how to end. */
 export function dropStrayPresses(): () => void {
   const firstPresses = new Map<string, KeyboardEvent>();
@@ -64,5 +71,6 @@ export function dropStrayPresses(): () => void {
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('click', onClick, options);
   window.addEventListener('dblclick', onClick, options);
+  window.addEventListener('wheel', onWheel, { ...options, passive: true });
   return () => ending.abort();
 }

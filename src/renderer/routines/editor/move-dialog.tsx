@@ -5,7 +5,7 @@ import type { MoveToChatTarget, Routine } from '../../../shared/routines.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
-import { RadioCard } from '../../foundation/kit/radio-card.tsx';
+import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
@@ -88,40 +88,41 @@ export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMo
         to="Inside a chat"
       />
       <LabelledBlock label="Which chat?">
-        <div role="radiogroup" aria-label="Which chat" className={styles.stack}>
-          {origin && (
-            <RadioCard
-              title={origin.name}
-              sub={dotted(
-                origin.project,
-                'the chat this routine was created from',
-                activeText(lastMessageAt),
-              )}
-              selected={type === 'origin'}
-              onSelect={() => choose('origin')}
-            />
-          )}
-          <RadioCard
-            title="A new chat just for this"
-            sub={`Shows up in the sidebar as “${routine.name}”. Every run adds to it.`}
-            selected={type === 'new'}
-            onSelect={() => choose('new')}
-          />
-          <RadioCard
-            title={picked ? `Another chat: ${picked.name}` : 'Another chat…'}
-            sub={
-              picked
+        <RadioCards
+          label="Which chat"
+          className={styles.stack}
+          value={type}
+          onChange={choose}
+          options={[
+            ...(origin
+              ? [
+                  {
+                    value: 'origin' as const,
+                    title: origin.name,
+                    sub: dotted(
+                      origin.project,
+                      'the chat this routine was created from',
+                      activeText(lastMessageAt),
+                    ),
+                  },
+                ]
+              : []),
+            {
+              value: 'new',
+              title: 'A new chat just for this',
+              sub: `Shows up in the sidebar as “${routine.name}”. Every run adds to it.`,
+            },
+            {
+              value: 'session',
+              title: picked ? `Another chat: ${picked.name}` : 'Another chat…',
+              sub: picked
                 ? `${picked.project} · click to pick a different one`
-                : 'Pick any session in the sidebar.'
-            }
-            selected={type === 'session'}
-            buttonRef={lastCard}
-            onSelect={() => {
-              choose('session');
-              setMenuOpen(!isMenuOpen);
-            }}
-          />
-        </div>
+                : 'Pick any session in the sidebar.',
+              buttonRef: lastCard,
+              onPress: () => setMenuOpen(!isMenuOpen),
+            },
+          ]}
+        />
         {isMenuOpen && (
           <ChoiceMenu
             label="Chats"

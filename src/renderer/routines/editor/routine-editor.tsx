@@ -7,7 +7,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
-import { RadioCard } from '../../foundation/kit/radio-card.tsx';
+import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { isModel } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
@@ -28,6 +28,15 @@ import {
 } from './draft.ts';
 import { type SavingResults, useSaving } from './saving.ts';
 import { WhenBlock } from './when-block.tsx';
+
+const ACCESS_OPTIONS = [
+  {
+    value: 'read',
+    title: 'Read and report',
+    sub: 'Can read files, run commands and use your connectors. Its edit tools are off; commands still run in your folder.',
+  },
+  { value: 'edit', title: 'Make changes', sub: 'Works on its own branch each run and can open a draft PR.' },
+] as const;
 
 const ROLL_UP_OPTIONS = [
   { value: 'update', label: 'Update it' },
@@ -129,20 +138,13 @@ export function RoutineEditor({ open, routine, tz, onClose, ...results }: Routin
         onChange={set}
       />
       <LabelledBlock label="What it's allowed to do">
-        <div role="radiogroup" aria-label="Access" className={styles.sides}>
-          <RadioCard
-            title="Read and report"
-            sub="Can read files, run commands and use your connectors. Its edit tools are off; commands still run in your folder."
-            selected={draft.access === 'read'}
-            onSelect={() => set({ access: 'read' })}
-          />
-          <RadioCard
-            title="Make changes"
-            sub="Works on its own branch each run and can open a draft PR."
-            selected={draft.access === 'edit'}
-            onSelect={() => set({ access: 'edit' })}
-          />
-        </div>
+        <RadioCards
+          label="Access"
+          className={styles.sides}
+          options={ACCESS_OPTIONS}
+          value={draft.access}
+          onChange={access => set({ access })}
+        />
       </LabelledBlock>
       <LabelledBlock label="Tell me">
         <ChipGroup
