@@ -177,6 +177,11 @@ test('a double click acts once, and not on what it has opened; but each quick "P
   await button('Search sessions').dblclick({ delay: 100 });
   await walk('Command palette > Search, Escape, > Search sessions');
 
+  await goTo('Rotate database keys');
+  await walk('> Reply, Control+e');
+  await page.getByRole('treeitem', { name: 'docs', exact: true }).dblclick();
+  await page.getByRole('treeitem', { name: 'billing.md' }).waitFor();
+
   await button('Open Routines').click();
   await button('Daily analytics digest').click();
   await button('See transcript').click();

@@ -53,7 +53,26 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   await page.getByLabel('Context size (tokens)').fill('');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog', { name: 'Edit GPT-5.4' }).waitFor({ state: 'detached' });
-  await button('Edit Everyday').waitFor();
+
+  // A save that hangs can be left. Its refusal is told on the card, and its success closes no other dialog.
+  const saves = box.hold('models:set-override');
+  const leaveSave = async (context: string) => {
+    await button('Edit Everyday').click();
+    await page.getByLabel('Context size (tokens)').fill(context);
+    await page.keyboard.press('Enter');
+    await saves.arrived();
+    await button('Cancel').click();
+    await page.getByLabel('Context size (tokens)').waitFor({ state: 'detached' });
+  };
+  await leaveSave('lots');
+  saves.release();
+  await shown('Enter a whole number of tokens.');
+  await leaveSave('');
+  await button('Edit Claude Opus 4.7').click();
+  saves.end();
+  await page.locator('tr[aria-busy=true]').waitFor({ state: 'detached' });
+  expect(await page.locator('[data-closing]').count()).toBe(0);
+  await button('Cancel').click();
 
   await button(/Opus 4.7\s*auto/).click();
   await page.getByLabel('Search summary models').fill('sonnet');

@@ -39,6 +39,21 @@ test("a request's buttons show, and no card pushes the composer out", async () =
   await expectInSight(button(/^Handoff/));
 });
 
+test('Tab into a form that is higher than the transcript shows its first question', async () => {
+  const { box, page } = client;
+  const options = [{ label: 'Yes' }, { label: 'No' }];
+  box.script([
+    { ask: ['Major?', 'Notes?', 'Friday?'].map(header => ({ header, question: header, options })) },
+  ]);
+  await open('Newsletter');
+  await promptField(page).fill('Prepare the release');
+  await page.keyboard.press('Enter');
+  await expectInSight(button(/^Submit/));
+  await page.keyboard.press('Tab');
+  await expect.poll(() => button('Jump to latest').count()).toBe(1);
+  await expectInSight(page.locator('input:focus'));
+});
+
 test('many files leave the field in sight, and the one that failed too', async () => {
   const { box, page } = client;
   await open('Rotate database keys');

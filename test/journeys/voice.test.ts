@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import type { WindowApi } from '../../src/shared/api.ts';
 import { rebindCto } from '../box/answers/cto-conversation.ts';
 import { REFUSED_KEY, TRANSCRIPT } from '../box/answers/voice.ts';
 import type { Fixture } from '../box/box.ts';
@@ -10,6 +11,8 @@ import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { dist } from '../support/desktop.ts';
 import { promptField, startPaired } from '../support/paired.ts';
+
+declare const api: WindowApi;
 
 const withKey: Fixture = agents => {
   workday(agents);
@@ -89,8 +92,11 @@ test('a recording that the box did not take waits for Retry, also behind a later
   await page.getByText('upload failed').waitFor();
   mend();
 
-  // The settings pause a take, and their Escape doesn't discard it.
+  // The settings pause a take, and neither their Escape nor a menu's discards it.
   await speak();
+  await button('Session actions').click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+,');
   await page.locator('[data-take=paused]').waitFor();
   await page.keyboard.press('Escape');
@@ -122,6 +128,26 @@ test('a recording for the CTO that the box did not take waits for Retry, and nei
   await speak();
   rebindCto(box.agents);
   await expect.poll(() => page.getByLabel('Message the CTO').inputValue()).toBe(TRANSCRIPT);
+});
+
+test("a recording whose chat is handed off by itself ends as words in the successor's field, or waits there for Retry", async () => {
+  const { box, page, button, speak } = await startSpeaking();
+  const windows = box.state.projects.flatMap(project => project.windows);
+  const window = windows.find(({ name }) => name.startsWith('Investigate 500s'))!;
+  const sessionId = window.opencodeSessionId!;
+  await page.evaluate(sessionId => api.handoffSetMode({ sessionId, mode: 'auto' }), sessionId);
+  await speak();
+  box.agents.onOutgrown(box.core.session(sessionId));
+  await page.getByText('I have read the handoff').first().waitFor();
+  await expect.poll(() => promptField(page).inputValue()).toBe(TRANSCRIPT);
+
+  // Another device clears it, and the box doesn't take the recording.
+  box.fail('POST /api/voice', 'network', 1);
+  await speak();
+  window.opencodeSessionId = box.core.createSession(window.paneCurrentPath).id;
+  box.core.projectsChanged();
+  await button(/^Retry$/).click();
+  await expect.poll(() => promptField(page).inputValue()).toBe(`${TRANSCRIPT} ${TRANSCRIPT}`);
 });
 
 test('a draft takes dictation, and a refused microphone says so', async () => {

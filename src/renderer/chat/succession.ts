@@ -7,6 +7,7 @@ import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/s
 import type { SessionModelChoice } from '../rules/models.ts';
 import { resolvePin, windowPinId } from '../rules/rail.ts';
 import { sessionOwners } from '../rules/session-owner.ts';
+import { forwardPendingNotes } from '../transcript/voice/notes.ts';
 import { clearCarry } from './handoff/carry.ts';
 
 /** Sessions that have left the list, each with the new one in its window. */
@@ -39,6 +40,7 @@ export function handOn(from: string, to: string): void {
   const writing = writingAt(from);
   if (choice && writing.getState().input.trim() === '/clear') writing.setState({ input: '' });
   moveWriting(from, to);
+  forwardPendingNotes(from, to);
   // A handoff has stored a copy of what has just arrived.
   clearCarry(to);
 }

@@ -4,21 +4,32 @@ import { useStore as useStoreOf } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { VoiceHost } from '../composer/voice/late-views.ts';
 import { boxApi } from '../foundation/api.ts';
+import { useStore } from '../foundation/store/store.ts';
 import { useRead } from '../foundation/use-read.ts';
+import { resolveSessionOwner } from '../rules/session-owner.ts';
 import { useLive } from '../stream/use-live.ts';
 import { VoiceContext } from '../transcript/voice/in-rows.tsx';
 import { buildVoiceNoteMap, notesAt, type PendingVoiceNote, withNote } from '../transcript/voice/notes.ts';
 import { Playback } from '../transcript/voice/playback.ts';
 import type { ChatParts } from './send/drafts.ts';
+import { hasSuccessor } from './succession.ts';
 
-type ChatVoice = Required<Omit<VoiceHost, 'keepsTake'>>;
+type ChatVoice = Required<VoiceHost>;
 
 /** `submit` is what Enter calls: a note that sends itself passes the same gate. */
 export function useChatVoice({ stream, transcript }: ChatParts, submit: () => void): ChatVoice {
-  const notes = notesAt(transcript.sessionId);
+  const { sessionId } = transcript;
   return useMemo(
-    () => ({ notes, submit, setSendError: error => stream.setSendError(error) }),
-    [notes, submit, stream],
+    () => ({
+      notes: notesAt(sessionId),
+      submit,
+      setSendError: error => stream.setSendError(error),
+      // Only a session that was closed leaves the words no field.
+      get keepsTake() {
+        return hasSuccessor(sessionId) || !!resolveSessionOwner(useStore.getState().projects, sessionId);
+      },
+    }),
+    [sessionId, submit, stream],
   );
 }
 

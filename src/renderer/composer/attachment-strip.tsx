@@ -4,6 +4,7 @@ import { Button, IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { useSelectedIntoView } from '../foundation/kit/menu.tsx';
 import { Spin } from '../foundation/kit/progress.tsx';
+import { PRESSES_REPEAT } from '../foundation/kit/stray-presses.ts';
 import type { ComposerAttachment, PendingScreenshot } from '../foundation/store/state.ts';
 import styles from './attachment-strip.module.css';
 
@@ -51,7 +52,7 @@ export function AttachmentStrip({ attachments, onRemove }: AttachmentStripProps)
   const wanted = attachments.findLast(({ status }) => status === 'error') ?? attachments.at(-1);
   return (
     wanted && (
-      <ul className={styles.strip}>
+      <ul className={styles.strip} {...PRESSES_REPEAT}>
         {attachments.map(attachment => (
           <AttachmentChip
             key={attachment.id}
@@ -101,7 +102,7 @@ interface PendingScreenshotStripProps {
 /** Screenshots that the desktop has noticed, offered to the message. */
 export const PendingScreenshotStrip = ({ screenshots, onAccept, onDiscard }: PendingScreenshotStripProps) =>
   screenshots.length > 0 && (
-    <div className={styles.shots}>
+    <div className={styles.shots} {...PRESSES_REPEAT}>
       {screenshots.map(shot => {
         const offer = `Add ${shot.filename} to the message`;
         return (

@@ -24,7 +24,8 @@ export const isUnknownChannelError = (error: unknown): boolean =>
 const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
 const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error/i;
 /** A browser's words for a request that was given up. The box, too, may say that something was cancelled or aborted. */
-const GIVEN_UP = /^(?:cancelled|aborted)$|(?:operation|BodyStreamBuffer) was aborted|signal is aborted|aborted a request/i;
+const GIVEN_UP =
+  /^(?:cancelled|aborted)$|(?:operation|BodyStreamBuffer) was aborted|signal is aborted|aborted a request/i;
 
 /** No answer came from the box itself: it may have got the call or not. */
 export function isUnanswered(error: unknown): boolean {

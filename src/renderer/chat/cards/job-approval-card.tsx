@@ -6,6 +6,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import { copyTools } from './approvals.ts';
 import { ASKS } from './card-area.tsx';
 import styles from './job-cards.module.css';
@@ -96,7 +97,7 @@ function RuleEditor({ rules, onChange }: RuleEditorProps) {
           <IconButton
             label="Remove"
             icon={<X size={14} />}
-            onClick={() => onChange(rules.toSpliced(at, 1))}
+            onClick={once(() => onChange(rules.toSpliced(at, 1)))}
           />
         </div>
       ))}

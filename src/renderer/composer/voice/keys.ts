@@ -1,4 +1,5 @@
 /** The keys of speaking. They are heard in the whole window, ahead of every element, but not in a dialog. */
+import { isPopoverOpen } from '../../foundation/kit/popover.tsx';
 import { IS_MAC } from '../../foundation/platform.ts';
 import { isTaking, type Phase } from './recorder.ts';
 
@@ -33,7 +34,7 @@ export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyActio
   let downAt: number | null = null;
   const onKeyDown = (event: KeyboardEvent) => {
     const action = voiceKeyAction(event, phase());
-    if (!action || isInDialog(event)) return;
+    if (!action || isInDialog(event) || (isPopoverOpen() && !isShortcut(event))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (action === 'swallow') return;

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso';
 import { classes } from '../../foundation/kit/classes.ts';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import { MOD_KEY } from '../../foundation/platform.ts';
 import styles from './explorer-tree.module.css';
 import { GitBadge } from './git-changes.tsx';
@@ -96,10 +97,10 @@ export function TreeList({ ref, rows, selected, revealed, letterOf, onOpen }: Tr
             index === at && styles.cursor,
           )}
           style={{ paddingInlineStart: 4 + row.level * INDENT_PX }}
-          onClick={() => {
+          onClick={once(() => {
             setCursor(row.id);
             onOpen(row);
-          }}
+          })}
         >
           <RowContent row={row} letter={letterOf(row.id)} />
         </div>

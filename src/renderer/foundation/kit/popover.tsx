@@ -28,6 +28,9 @@ const opensAnother = (surface: Element | null): boolean =>
 
 const latestSurface = () => [...openSurfaces.keys()].at(-1);
 
+/** It has the keys, also where the focus has stayed outside it. */
+export const isPopoverOpen = (): boolean => [...openSurfaces.keys()].some(({ role }) => role !== 'tooltip');
+
 function belongsTo(layer: Element | null, target: Element): boolean {
   if (!layer || layer.contains(target)) return layer !== null;
   for (const [surface, anchor] of openSurfaces) {

@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { createEvent, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Button, IconButton } from './buttons.tsx';
@@ -22,6 +22,41 @@ test.each([
   render(<form onKeyDown={heard}>{field}</form>);
   for (const repeat of [false, true, true]) fireEvent.keyDown(screen.getByRole('textbox'), { key, repeat });
   expect(heard).toHaveBeenCalledTimes(times);
+});
+
+test.each([
+  ['Shift is let go first', () => {}],
+  ['an input method had the first', () => fireEvent.keyUp(screen.getByRole('textbox'), { key: 'Enter' })],
+])('a held Enter after a new line is no press of its own when %s', (why, between) => {
+  render(<textarea />);
+  const field = screen.getByRole('textbox');
+  fireEvent.keyDown(field, { key: 'Enter', shiftKey: why.startsWith('Shift') });
+  between();
+  expect(fireEvent.keyDown(field, { key: 'Enter', repeat: true })).toBe(false);
+});
+
+test.each([
+  ['rows', 100, 'abcd', 'a'],
+  ['rows', 400, 'abcd', 'acd'],
+  ['rows', 400, 'aaaa', 'aaa'],
+  ['chips', 100, 'abcd', 'abcd'],
+  ['chips', 100, 'az', 'a'],
+])('clicks in one spot among %s, %i ms apart, that meet %s act on %s', (kind, gap, met, meant) => {
+  let acted = '';
+  const button = (name: string) => (
+    <Button key={name} tone="default" onClick={() => (acted += name)}>
+      {name}
+    </Button>
+  );
+  render(<div {...(kind === 'chips' && PRESSES_REPEAT)}>{[...'abcd'].map(button)}</div>);
+  render(button('z'));
+  for (const [at, name] of [...met].entries()) {
+    const [target, detail] = [screen.getByText(name), Math.min(at + 1, 3)];
+    const press = createEvent.mouseDown(target, { detail });
+    fireEvent(target, Object.defineProperty(press, 'timeStamp', { value: at * gap }));
+    fireEvent.click(target, { detail });
+  }
+  expect(acted).toBe(meant);
 });
 
 test.each([

@@ -4,11 +4,17 @@
  */
 import type { MouseEvent as ReactMouseEvent } from 'react';
 
-/** For a place where every press is meant, however quick: a terminal, a pair of "Previous" and "Next". */
+/** For a place where every press is meant, however quick: a terminal, "Previous" and "Next", a row of chips. */
 export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
 
 const takesRepeats = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('[data-presses-repeat]') !== null;
+
+/** The browser counts clicks half a second apart as one gesture. From the third on, those of this pace are meant. */
+const STEADY_MS = 250;
+let isSteady = false;
+
+const isEcho = ({ detail }: { detail: number }): boolean => detail > 1 && !isSteady;
 
 /**
  * For a button that stays where it is, but by the second half of a double click may stand for the next step or the
@@ -17,7 +23,7 @@ const takesRepeats = (target: EventTarget | null): boolean =>
 export const once =
   <Click extends ReactMouseEvent>(onClick?: (event: Click) => unknown) =>
   (event: Click): void => {
-    if (event.detail < 2 || takesRepeats(event.currentTarget)) return void onClick?.(event);
+    if (!isEcho(event) || takesRepeats(event.currentTarget)) return void onClick?.(event);
     event.preventDefault();
     event.stopPropagation();
   };
@@ -31,11 +37,13 @@ function drop(event: Event): void {
   event.stopImmediatePropagation();
 }
 
-function mayRepeat({ key, target }: KeyboardEvent, first: KeyboardEvent): boolean {
+function mayRepeat({ key, target, shiftKey }: KeyboardEvent, first: KeyboardEvent): boolean {
   if (target !== first.target || !(target instanceof Element)) return false;
   if (takesRepeats(target)) return true;
   // What is left to the browser writes or scrolls.
-  return !first.defaultPrevented && (key === ' ' || (key === 'Enter' && target.matches('textarea')));
+  if (first.defaultPrevented) return false;
+  // Shift may be let go first, and Enter alone would send.
+  return key === ' ' || (key === 'Enter' && target.matches('textarea') && shiftKey === first.shiftKey);
 }
 
 /** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
@@ -54,13 +62,20 @@ export function dropStrayPresses(): () => void {
     if (!event.repeat) firstPresses.set(event.key, event);
     else if (!first || !mayRepeat(event, first)) drop(event);
   };
+  // The next press may go to an input method, and only its repeats come here.
+  const onKeyUp = ({ key }: KeyboardEvent) => firstPresses.delete(key);
 
   let pressed: Element | null = null;
+  let pressedRepeats = false;
+  let pressedAt = 0;
   let isStray = false;
   const onMouseDown = (event: MouseEvent) => {
     const target = event.target as Element;
-    if (event.detail < 2) pressed = takesRepeats(target) ? null : target.closest(CONTROL);
-    isStray = event.detail > 1 && pressed !== null && !pressed.contains(target);
+    isSteady = event.detail > 2 && event.timeStamp - pressedAt >= STEADY_MS;
+    pressedAt = event.timeStamp;
+    if (!isEcho(event)) [pressed, pressedRepeats] = [target.closest(CONTROL), takesRepeats(target)];
+    // Beneath the last of a row of chips lies something else.
+    isStray = pressed !== null && !pressed.contains(target) && !(pressedRepeats && takesRepeats(target));
     if (isStray) drop(event);
   };
   const onClick = (event: MouseEvent) => isStray && event.detail > 1 && drop(event);
@@ -68,6 +83,7 @@ export function dropStrayPresses(): () => void {
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
+  window.addEventListener('keyup', onKeyUp, options);
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('click', onClick, options);
   window.addEventListener('dblclick', onClick, options);

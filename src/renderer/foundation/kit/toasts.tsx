@@ -10,7 +10,7 @@ import { classes } from './classes.ts';
 import { styleForWords } from './endless-words.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 import { MOTION_BASE, MOTION_EASE } from './motion.ts';
-import { once } from './stray-presses.ts';
+import { once, PRESSES_REPEAT } from './stray-presses.ts';
 import styles from './toasts.module.css';
 
 const MAX_TOASTS = 3;
@@ -68,7 +68,9 @@ export function Toast({ toast, onDismiss }: ToastProps) {
           </div>
         )}
       </div>
-      <IconButton label="Dismiss" icon={<X />} hook={styles.dismiss} onClick={() => onDismiss(toast.id)} />
+      <div className={styles.dismiss} {...PRESSES_REPEAT}>
+        <IconButton label="Dismiss" icon={<X />} onClick={() => onDismiss(toast.id)} />
+      </div>
     </motion.div>
   );
 }

@@ -50,7 +50,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
   const isOfContext = refusal?.field === 'context';
 
   return (
-    <Modal open={open} label={`Edit ${row.name}`} onDismiss={saving ? undefined : onCancel}>
+    <Modal open={open} label={`Edit ${row.name}`} onDismiss={onCancel}>
       <form className={styles.stack} onSubmit={save}>
         <div className={styles.dialogHead}>
           <div>
@@ -59,7 +59,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
               {row.providerID} / {row.modelID}
             </p>
           </div>
-          <IconButton label="Close" icon={<X />} disabled={saving} onClick={onCancel} />
+          <IconButton label="Close" icon={<X />} onClick={onCancel} />
         </div>
         <Field label="Name" mono={false} inputRef={name} {...bind('name')} />
         <Field label="Description" mono={false} multiline {...bind('description')} />
@@ -74,7 +74,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
         {!isOfContext && error}
         <p className={styles.help}>Leave a field blank to keep the provider's default for it.</p>
         <div className={styles.end}>
-          <Button tone="ghost" disabled={saving} onClick={onCancel}>
+          <Button tone="ghost" onClick={onCancel}>
             Cancel
           </Button>
           <Button tone="primary" type="submit" ariaDisabled={saving}>

@@ -1,6 +1,6 @@
 /** Every model of the chat engine: which is the default, and which may be a main agent or a subagent. */
 import { Pencil, Search } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ModelsTableResult, ModelsTableRow, ModelsWriteReply } from '../../../shared/models.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
@@ -42,16 +42,20 @@ export function ModelsCard() {
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const [query, setQuery] = useState('');
   const [edited, setEdited] = useState<{ row: ModelsTableRow; open: boolean; opening: number } | null>(null);
+  const latestEdited = useRef(edited);
+  useEffect(() => {
+    latestEdited.current = edited;
+  });
 
   /** Nothing comes back when the write was dropped or got no answer. */
-  const write = (key: string, call: () => Promise<ModelsWriteReply>, tellsErrors = true) =>
+  const write = (key: string, call: () => Promise<ModelsWriteReply>, tellsErrors = () => true) =>
     exclusively(key, async () => {
       setFeedback(null);
       try {
         const reply = verdictOf(await call());
         if (reply.ok && reply.table) takeOver(reply.table);
         show(reply.ok ? reply.table : undefined);
-        if (reply.ok || tellsErrors) setFeedback(feedbackOf(reply));
+        if (reply.ok || tellsErrors()) setFeedback(feedbackOf(reply));
         if (!reply.ok || reply.retry) toastIfGone(textIn(reply.message));
         return reply;
       } catch (failure) {
@@ -59,7 +63,7 @@ export function ModelsCard() {
         const message = isUnknownChannelError(failure)
           ? UPDATE_BOX_NOTE_TEXT
           : `Couldn't save — ${failureText(failure)}`;
-        if (tellsErrors) setFeedback({ kind: 'error', message });
+        if (tellsErrors()) setFeedback({ kind: 'error', message });
         toastIfGone(message);
       }
     });
@@ -172,9 +176,11 @@ export function ModelsCard() {
           onCancel={closeEditor}
           onSave={async fields => {
             const { key } = edited.row;
-            const reply = await write(key, () => boxApi().modelsSetOverride({ key, fields }), false);
+            // The user may have left a save that hangs, and be editing another model by now.
+            const isLeft = () => latestEdited.current !== edited;
+            const reply = await write(key, () => boxApi().modelsSetOverride({ key, fields }), isLeft);
             if (!reply?.ok) return reply ?? { message: "Couldn't save — try again." };
-            closeEditor();
+            if (!isLeft()) closeEditor();
             return null;
           }}
         />

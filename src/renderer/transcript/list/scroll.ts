@@ -113,6 +113,14 @@ export class TranscriptScroll {
       },
       options,
     );
+    // Tab may come from the composer, and the browser scrolls to where it leads.
+    scroller.addEventListener(
+      'focusin',
+      ({ relatedTarget }) => {
+        if (relatedTarget) intent.lastInputAt = performance.now();
+      },
+      options,
+    );
     const release = () => releaseUserScrollIntent(intent, performance.now());
     window.addEventListener('pointerup', release, options);
     window.addEventListener('pointercancel', release, options);

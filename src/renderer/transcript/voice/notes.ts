@@ -30,6 +30,23 @@ export function notesAt(sessionId: string): StoreApi<SessionNotes> {
   return sessions.get(sessionId)!;
 }
 
+/** What is on its way from one session, now or later, shows in the other; and what fails waits there. */
+export function forwardPendingNotes(from: string, to: string): void {
+  const source = notesAt(from);
+  let onTheirWay: PendingVoiceNote[] = [];
+  const forward = () => {
+    const { pending } = source.getState();
+    const known = new Set([...onTheirWay, ...pending]);
+    onTheirWay = pending.filter(({ error }) => error === undefined);
+    notesAt(to).setState(held => ({
+      pending: [...held.pending.filter(each => !known.has(each)), ...pending],
+    }));
+    if (onTheirWay.length < pending.length) source.setState({ pending: onTheirWay });
+  };
+  forward();
+  source.subscribe(forward);
+}
+
 export const withNote = (notes: VoiceNote[], note: VoiceNote): VoiceNote[] =>
   notes.some(({ id }) => id === note.id) ? notes : [...notes, note];
 
