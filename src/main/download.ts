@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import type { LocalConfig } from '../shared/config.ts';
 import { boxUrl, openBox } from './box-http.ts';
 
-export const resolveDownloadDir = (configured: unknown, fallback: string): string =>
+const resolveDownloadDir = (configured: unknown, fallback: string): string =>
   typeof configured === 'string' && configured.trim() !== '' ? configured : fallback;
 
 /** The part of a name from the box that may name a file here: never a folder, never a device. */
@@ -25,7 +25,7 @@ export function localFileName(wanted: string, platform: string): string {
 }
 
 /** The name itself, then "plot (1).png", "plot (2).png" and so on. */
-export function nthFreeName(name: string, attempt: number): string {
+function nthFreeName(name: string, attempt: number): string {
   if (attempt === 0) return name;
   const dot = name.lastIndexOf('.');
   const stemEnd = dot > 0 ? dot : name.length;

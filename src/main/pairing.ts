@@ -29,7 +29,7 @@ export async function claimPairing(
   return claimPairingDirect(serverUrl, input.code ?? '', persist, timeoutMs);
 }
 
-export async function claimPairingDirect(
+async function claimPairingDirect(
   serverUrl: string,
   code: string,
   persist: PersistPairing,
@@ -70,7 +70,7 @@ const UNPAIR_KINDS: Record<number, UnpairKind> = {
   429: 'rate_limited',
 };
 
-export function classifyUnpairHttp(status: number | 'unreachable'): UnpairOutcome {
+function classifyUnpairHttp(status: number | 'unreachable'): UnpairOutcome {
   if (status === 200) return { ok: true };
   const kind =
     status === 'unreachable'
@@ -80,9 +80,7 @@ export function classifyUnpairHttp(status: number | 'unreachable'): UnpairOutcom
 }
 
 /** Revokes this device's token at the box. */
-export async function unpairBox(
-  pairing: Pick<LocalConfig, 'serverUrl' | 'boxToken'>,
-): Promise<UnpairOutcome> {
+async function unpairBox(pairing: Pick<LocalConfig, 'serverUrl' | 'boxToken'>): Promise<UnpairOutcome> {
   const serverUrl = textOf(pairing.serverUrl);
   const token = textOf(pairing.boxToken);
   // Without words: the page has its own for this case.

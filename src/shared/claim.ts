@@ -2,7 +2,7 @@
 import { recordOf } from './records.ts';
 import { isValidBoxToken } from './transport.ts';
 
-export const FAILURE_MESSAGE = {
+const FAILURE_MESSAGE = {
   wrong_code: "That code didn't work. Check it and try again.",
   rate_limited: 'Too many attempts. Wait a moment and try again.',
   invalid_response: 'Unexpected response from the server. Try again.',

@@ -34,7 +34,7 @@ const buildInstallCommand = ({ installShUrl, releaseHost, id }: InstallSource): 
   );
 
 /** Takes output in whatever pieces it comes. The stage never moves back, and is told once for a piece. */
-export function linePump(sink: Sink): (chunk: string) => void {
+function linePump(sink: Sink): (chunk: string) => void {
   let unfinished = '';
   let reached = 0;
   return chunk => {

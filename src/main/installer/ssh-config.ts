@@ -6,7 +6,7 @@ import { execLocal, type Machine } from './ssh.ts';
 export const listSshHosts = (path: string): Promise<SshHostEntry[]> =>
   readFile(path, 'utf8').then(parseSshConfig, () => []);
 
-export function parseSshConfig(text: string): SshHostEntry[] {
+function parseSshConfig(text: string): SshHostEntry[] {
   return text.split(/\r?\n/).flatMap(line => {
     const rest = /^=?\s*host[ \t]+=?(.*)$/i.exec(stripInlineComment(line).trim())?.[1] ?? '';
     const patterns = tokenizeHostArgs(rest).filter(pattern => pattern !== '*');

@@ -41,7 +41,7 @@ const DRAIN_MS = 1000;
 export const isUnsafeTarget = (target: SshTarget): boolean =>
   /(^|[@\s])-|[\p{Cc}`$;&|<>(){}'"]/u.test(sshTargetDestination(target));
 
-export function buildArgs({ target, env }: Remote, command: string, forceTty = false): string[] {
+function buildArgs({ target, env }: Remote, command: string, forceTty = false): string[] {
   // Where ssh may ask, it would also send the key's passphrase to the server as the account's password.
   const asking = env ? ['PasswordAuthentication=no', 'KbdInteractiveAuthentication=no'] : ['BatchMode=yes'];
   return [

@@ -44,7 +44,7 @@ function handlerFor(capability: string, plugins: Scan, machine: Machine): Handle
 }
 
 /** Runs one job from its claim to its report. */
-export async function runOne(
+async function runOne(
   config: ConfigGetter,
   { id, capability }: CapJob,
   plugins: () => Scan,

@@ -2,7 +2,7 @@
 import { parseDocument } from 'yaml';
 
 export const NAME_RE = /^[a-z0-9][a-z0-9-]{0,62}$/;
-export const INPUT_ID_RE = /^[a-z][a-zA-Z0-9_]*$/;
+const INPUT_ID_RE = /^[a-z][a-zA-Z0-9_]*$/;
 /** Groups: the input's id and, in a comparison, the operator and the token. */
 export const CONDITION_RE = /^inputs\.([a-z][a-zA-Z0-9_]*)(?:\s+(==|!=)\s+(\S+))?$/;
 const TIMEOUT_RE = /^\d+(s|m)$/;
@@ -98,7 +98,7 @@ export function typeMismatch(value: unknown, type: unknown, values: unknown): st
   }
 }
 
-export function checkDefaultTypeMatches(value: unknown, type: unknown, values: unknown): string | null {
+function checkDefaultTypeMatches(value: unknown, type: unknown, values: unknown): string | null {
   const mismatch = typeMismatch(value, type, values);
   return mismatch && `default: ${mismatch}`;
 }

@@ -22,7 +22,7 @@ function timeZone(): string | undefined {
   }
 }
 
-export async function buildPresenceBody(
+async function buildPresenceBody(
   power: DesktopShell['power'],
   lockedSince: () => number | null,
 ): Promise<PresenceBody> {

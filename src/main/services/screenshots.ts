@@ -33,7 +33,7 @@ export function isScreenshotCandidate(name: string): boolean {
 }
 
 /** Kind and size of the clipboard's image, "" without one. Its pixels are not looked at. */
-export async function clipboardImageFingerprint(clipboard: DesktopShell['clipboard']): Promise<string> {
+async function clipboardImageFingerprint(clipboard: DesktopShell['clipboard']): Promise<string> {
   const png = await clipboard.readImage();
   if (!png || png.length < 24) return '';
   // A PNG's first chunk holds the width and the height.

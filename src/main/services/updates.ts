@@ -30,9 +30,9 @@ export function classifyUpdateError(text: string): UpdateErrorClass {
   return PERMISSION_PATTERNS.test(text) ? 'permission' : 'transient';
 }
 
-export const describeUpdateError = (text: string): string => ERROR_MESSAGES[classifyUpdateError(text)];
+const describeUpdateError = (text: string): string => ERROR_MESSAGES[classifyUpdateError(text)];
 
-export const shouldSurfaceUpdateError = (text: string): boolean => classifyUpdateError(text) !== 'transient';
+const shouldSurfaceUpdateError = (text: string): boolean => classifyUpdateError(text) !== 'transient';
 
 function notifyRenderer(event: UpdateEvent, notify: Notify): void {
   switch (event.type) {

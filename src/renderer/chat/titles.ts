@@ -4,14 +4,14 @@ import type { Message, Part } from '../../shared/transcript.ts';
 import { partsOf } from '../rules/parts.ts';
 import { textIn } from '../rules/values.ts';
 
-export const AUTO_RENAME_EVERY_N_TURNS = 5;
+const AUTO_RENAME_EVERY_N_TURNS = 5;
 /** Of a long conversation only the end goes into the making of a title. */
-export const TITLE_INPUT_MAX_CHARS = 2000;
-export const TITLE_MAX_CHARS = 40;
+const TITLE_INPUT_MAX_CHARS = 2000;
+const TITLE_MAX_CHARS = 40;
 const TITLE_MAX_WORDS = 6;
 
 /** What was said and thought. */
-export const extractTextFromParts = (parts: Part[]): string =>
+const extractTextFromParts = (parts: Part[]): string =>
   parts
     .flatMap(part => {
       const written = part.type === 'text' && !part.synthetic && !part.ignored;

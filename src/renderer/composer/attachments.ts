@@ -30,7 +30,7 @@ const MIME_BY_EXTENSION = new Map(
   }).flatMap(([mime, extensions]) => extensions.split(' ').map(extension => [extension, mime] as const)),
 );
 
-export const guessMime = (filename: string): string =>
+const guessMime = (filename: string): string =>
   MIME_BY_EXTENSION.get(previewExtension(filename).slice(1)) ?? 'application/octet-stream';
 
 /** The chip of a file that is about to be sent. What no model can look at goes along as a path. */

@@ -31,7 +31,7 @@ export const cardHasContent = (card: unknown): boolean =>
 const actionTypeOf = (option: unknown): unknown => recordOf(recordOf(option).action).type;
 
 /** All that a blocker may offer. */
-export const BLOCKER_ACTION_TYPES: readonly string[] = ['resume-cto', 'dismiss-card'];
+const BLOCKER_ACTION_TYPES: readonly string[] = ['resume-cto', 'dismiss-card'];
 
 export const blockerOptions = (options: unknown): { label: string; type: string }[] =>
   listOf(options).flatMap(option => {
@@ -107,7 +107,7 @@ export const nowRailMeta = (
 ) => texts.filter(Boolean).join(' · ');
 
 /** A reference to a session that can be opened leads there; any other can only be copied. */
-export const refChipAction = (
+const refChipAction = (
   ref: string,
   openable: ReadonlySet<string>,
 ): { kind: 'jump' | 'copy'; title: string } =>

@@ -1,7 +1,7 @@
 /** The demo's scenarios, each of which opens the window in a state of its own, and what some of them show. */
 import type { ArtifactItem } from '../../shared/box-services.ts';
 
-export const DEMO_STATES = [
+const DEMO_STATES = [
   'full',
   'empty',
   'version-skew',

@@ -10,13 +10,13 @@ export interface StatusItem {
 }
 
 /** Items of this priority or more never leave the header by themselves. */
-export const STATUS_NEVER_AUTO_HIDE = 80;
+const STATUS_NEVER_AUTO_HIDE = 80;
 /** Widths in pixels, and the priority that goes below the wider one. */
-export const STATUS_CUT_560 = 560;
-export const STATUS_CUT_420 = 420;
-export const STATUS_CUT_HIDE_BELOW_560 = 60;
+const STATUS_CUT_560 = 560;
+const STATUS_CUT_420 = 420;
+const STATUS_CUT_HIDE_BELOW_560 = 60;
 
-export function overflowFor({ priority }: Pick<StatusItem, 'priority'>, containerWidth: number): boolean {
+function overflowFor({ priority }: Pick<StatusItem, 'priority'>, containerWidth: number): boolean {
   if (priority >= STATUS_NEVER_AUTO_HIDE || containerWidth >= STATUS_CUT_560) return false;
   return containerWidth < STATUS_CUT_420
     ? priority <= STATUS_CUT_HIDE_BELOW_560

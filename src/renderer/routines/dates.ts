@@ -1,7 +1,7 @@
 /** Words for when a run was or will be, in this machine's time zone. */
 import { twoDigits } from '../rules/format.ts';
 
-export const WEEKDAY_FULL = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+const WEEKDAY_FULL = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 export const DOW_SHORT = WEEKDAY_FULL.map(day => day.slice(0, 3));
 export const DOW_PLURAL = WEEKDAY_FULL.map(day => `${day}s`);
 export const MON_SHORT = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];

@@ -106,7 +106,7 @@ interface ShowMoreProps {
   children: ReactNode;
 }
 
-export function ShowMore({ lines = 5, className, children }: ShowMoreProps) {
+function ShowMore({ lines = 5, className, children }: ShowMoreProps) {
   const text = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [overflows, setOverflows] = useState(false);

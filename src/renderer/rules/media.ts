@@ -70,7 +70,7 @@ export const baseMeta = (kind: MediaKind): MediaMeta => ({
   title: null,
 });
 
-export const baseWidgetMeta = (): WidgetMeta => ({
+const baseWidgetMeta = (): WidgetMeta => ({
   id: null,
   url: null,
   title: null,
@@ -149,7 +149,7 @@ export function applyWidgetEvent(previous: WidgetEntry | null | undefined, paylo
 }
 
 /** For media whose size nobody knows yet. */
-export const DEFAULT_MEDIA_ASPECT = 16 / 9;
+const DEFAULT_MEDIA_ASPECT = 16 / 9;
 
 /** Width by height, to keep the place before the picture is there. */
 export function resolveMediaAspect(meta: Pick<MediaMeta, 'width' | 'height' | 'aspectRatio'>): number {

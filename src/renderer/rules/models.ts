@@ -121,13 +121,13 @@ export function shortModelId(modelId: string | null | undefined): string {
 
 const FAST_SUFFIX = '-fast';
 
-export const isFastModelId = (modelId: string): boolean =>
+const isFastModelId = (modelId: string): boolean =>
   modelId.length > FAST_SUFFIX.length && modelId.endsWith(FAST_SUFFIX);
 
 export const baseModelId = (modelId: string): string =>
   isFastModelId(modelId) ? modelId.slice(0, -FAST_SUFFIX.length) : modelId;
 
-export const fastModelId = (modelId: string): string =>
+const fastModelId = (modelId: string): string =>
   isFastModelId(modelId) ? modelId : `${modelId}${FAST_SUFFIX}`;
 
 export interface FastToggle {

@@ -1,5 +1,5 @@
 /** What a seat's provider is called by the chat engine. */
-export const SEAT_PROVIDER_OPENCODE_IDS: Readonly<Record<string, readonly string[]>> = {
+const SEAT_PROVIDER_OPENCODE_IDS: Readonly<Record<string, readonly string[]>> = {
   claude: ['anthropic'],
   codex: ['openai'],
 };

@@ -26,7 +26,7 @@ interface ForModel {
 }
 
 /** Seats whose long windows reset this close together count as equal there. */
-export const RESET_TIE_MS = 60_000;
+const RESET_TIE_MS = 60_000;
 
 const countingWindows = (seat: Metered, model: string | null | undefined): UsageWindow[] =>
   windowsOf(seat).filter(
@@ -34,10 +34,7 @@ const countingWindows = (seat: Metered, model: string | null | undefined): Usage
   );
 
 /** The fullest window that counts for the model: it binds the seat. */
-export function seatLoadWindow(
-  seat: Metered,
-  { model }: ForModel = {},
-): Pick<UsageWindow, 'kind' | 'pct'> | null {
+function seatLoadWindow(seat: Metered, { model }: ForModel = {}): Pick<UsageWindow, 'kind' | 'pct'> | null {
   const [first, ...others] = countingWindows(seat, model).filter(({ pct }) => isFiniteNum(pct));
   if (!first) return null;
   const { kind, pct } = others.reduce(
@@ -51,7 +48,7 @@ export function seatLoadWindow(
 export const seatLoad = (seat: Metered, options?: ForModel): number | null =>
   windowsOf(seat).length ? Math.max(0, seatLoadWindow(seat, options)?.pct ?? 0) : null;
 
-export const isSeatExhausted = (seat: Pick<SeatSnapshot, 'exhausted'>): boolean => seat.exhausted === true;
+const isSeatExhausted = (seat: Pick<SeatSnapshot, 'exhausted'>): boolean => seat.exhausted === true;
 
 /** The lower, the better: seats by load, then those nobody has measured, then the exhausted. */
 export function rank(seat: SeatSnapshot, model?: string | null): number {
@@ -59,7 +56,7 @@ export function rank(seat: SeatSnapshot, model?: string | null): number {
   return isSeatExhausted(seat) ? 1000 + (load ?? 0) : (load ?? 500);
 }
 
-export const longWindows = (seat: Metered, { model }: ForModel = {}): UsageWindow[] =>
+const longWindows = (seat: Metered, { model }: ForModel = {}): UsageWindow[] =>
   countingWindows(seat, model).filter(({ kind }) => isLongKind(kind));
 
 /** When the first of the seat's long windows resets. */

@@ -15,9 +15,9 @@ import {
 import { windowsOf } from './usage-windows.ts';
 
 /** From this load on, in percent, a seat is due to hand over. */
-export const SEAT_MOVE_LOAD_PCT = 95;
+const SEAT_MOVE_LOAD_PCT = 95;
 /** A hand-over is announced only to a seat below this load. */
-export const SEAT_TARGET_LOAD_PCT = 70;
+const SEAT_TARGET_LOAD_PCT = 70;
 
 export const selectUsageSnapshot = (
   snapshots: readonly UsageSnapshot[] | null | undefined,

@@ -4,12 +4,12 @@ import { dateFormat, formatAge, RESET_TIME_FMT } from '../rules/format.ts';
 import { formatResetDistance, HOUR_MS, isSameLocalDay, WEEKLY_SPAN_MS } from '../rules/reset-words.ts';
 import { isFiniteNum, isNonEmptyText, listOf } from '../rules/values.ts';
 
-export const SESSION_SPAN_MS = 5 * HOUR_MS;
+const SESSION_SPAN_MS = 5 * HOUR_MS;
 /** A start and a reset further apart, or closer, are not believed. */
-export const SPAN_MIN_MS = HOUR_MS;
-export const SPAN_MAX_MS = 31 * 24 * HOUR_MS;
+const SPAN_MIN_MS = HOUR_MS;
+const SPAN_MAX_MS = 31 * 24 * HOUR_MS;
 /** The providers whose windows have the usual spans when they don't tell their own. */
-export const SPAN_DEFAULT_PROVIDERS: ReadonlySet<string> = new Set(['claude', 'codex', 'kimi']);
+const SPAN_DEFAULT_PROVIDERS: ReadonlySet<string> = new Set(['claude', 'codex', 'kimi']);
 
 const SCOPED = 'weekly_scoped:';
 
@@ -25,17 +25,17 @@ export const isLongKind = (kind: unknown): boolean =>
   kind === 'weekly' || (typeof kind === 'string' && kind.startsWith(SCOPED));
 
 /** The model family that the window alone limits. */
-export function windowScope({ scope, kind }: UsageWindow): string | null {
+function windowScope({ scope, kind }: UsageWindow): string | null {
   if (isNonEmptyText(scope)) return scope;
   return (isNonEmptyText(kind) && kind.startsWith(SCOPED) && kind.slice(SCOPED.length)) || null;
 }
 
-export const normalizeScope = (value: unknown): string =>
+const normalizeScope = (value: unknown): string =>
   String(value ?? '')
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '');
 
-export function windowModelTokens({ models }: UsageWindow): string[] | null {
+function windowModelTokens({ models }: UsageWindow): string[] | null {
   const tokens = Array.isArray(models)
     ? models.filter(token => typeof token === 'string').map(normalizeScope)
     : [];
@@ -100,7 +100,7 @@ export function windowResetState({ stale, resetsAt, pct }: UsageWindow, now: num
 
 const SHORT_DATE = dateFormat(undefined, { weekday: 'short', day: 'numeric', month: 'short' });
 
-export const formatShortDate = (ms: number): string => SHORT_DATE.format(ms).replaceAll(',', '');
+const formatShortDate = (ms: number): string => SHORT_DATE.format(ms).replaceAll(',', '');
 
 export function formatResetTooltip(
   resetsAt: number | null | undefined,

@@ -16,7 +16,7 @@ type BannerKind = 'reconnecting' | 'incompatible' | 'updates';
 const BANNER_PRIORITY: readonly BannerKind[] = ['reconnecting', 'incompatible', 'updates'];
 
 /** At most one notice about the box's state stands at the top. */
-export const pickBanner = (raised: Record<BannerKind, boolean>): BannerKind | null =>
+const pickBanner = (raised: Record<BannerKind, boolean>): BannerKind | null =>
   BANNER_PRIORITY.find(kind => raised[kind]) ?? null;
 
 /** An update under way has a bar of its own, below the notice and in place of the offer. */

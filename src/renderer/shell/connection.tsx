@@ -11,12 +11,12 @@ export function formatBackoff(ms: number): string {
   return `${(ms / 1000).toFixed(ms < 10_000 ? 1 : 0)}s`;
 }
 
-export function formatSince(since: number): string {
+function formatSince(since: number): string {
   const elapsed = Date.now() - since;
   return elapsed < 1000 ? 'just now' : `${formatBackoff(elapsed)} ago`;
 }
 
-export function renderCopy(state: ConnectionState): ReactNode {
+function renderCopy(state: ConnectionState): ReactNode {
   switch (state.state) {
     case 'connecting':
       return `Connecting… (attempt ${state.attempt})`;

@@ -9,7 +9,7 @@ import { isFiniteNum, recordsIn } from '../rules/values.ts';
 export const DESKTOP_DOWNLOAD_URL = `${WEB_HOST}/download`;
 
 export const DESKTOP_FIXED = { label: 'Brelo Desktop', disruption: 'app-restart' } as const;
-export const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;
+const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;
 
 /** A tool on the box, and neither the app nor the box itself. */
 export const isCliTarget = (target: Pick<UpdateTarget, 'id'> | null | undefined): boolean =>

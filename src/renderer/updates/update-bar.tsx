@@ -18,7 +18,7 @@ interface UpdateBarProps {
   busyLabel?: string;
 }
 
-export function describeProgress({ step, total, label, percent }: UpdateProgress): string {
+function describeProgress({ step, total, label, percent }: UpdateProgress): string {
   return percent ? `${label} ${Math.round((step / total) * 100)}%` : `${label} (${step}/${total})`;
 }
 

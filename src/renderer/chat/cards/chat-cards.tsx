@@ -23,7 +23,7 @@ const OpenResourceCard = late(() =>
 );
 
 /** The places of all cards that hold nobody up. The last three are the session's own lists, which the user opens. */
-export const AMBIENT_CARD = {
+const AMBIENT_CARD = {
   retry: { tier: 'ambient', order: 7, label: '↻ retry' },
   compaction: { tier: 'ambient', order: 6, label: '↧ compaction' },
   'send-error': { tier: 'ambient', order: 5, label: '⚠ error' },

@@ -22,7 +22,7 @@ const POLL_MS = 3000;
 export type Decisions = ReadonlyMap<string, 'inflight' | PermissionRule[]>;
 
 /** The card that shows stays as it is, with what the user has changed on it. */
-export function nextPendingApproval({
+function nextPendingApproval({
   current,
   polled,
   decisions,
@@ -39,7 +39,7 @@ export function nextPendingApproval({
 }
 
 /** Never fails. Says what the card can't, because it is gone. */
-export async function settleApprovalDecision(
+async function settleApprovalDecision(
   decision: ApprovalDecision,
   send: () => Promise<unknown>,
 ): Promise<ApprovalOutcome> {

@@ -36,7 +36,7 @@ interface PendingMessagesCardProps {
 }
 
 /** What waits for the agent, newest last. */
-export function PendingMessagesCard({
+function PendingMessagesCard({
   items,
   busyIds,
   onEditLast,

@@ -8,7 +8,7 @@ import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './permission-card.module.css';
 import type { PermissionReply } from './replies.ts';
 
-export function permissionTitle({ permission }: PermissionRequest): string {
+function permissionTitle({ permission }: PermissionRequest): string {
   switch (permission) {
     case 'bash':
       return 'Run a shell command?';
@@ -31,7 +31,7 @@ const subjectOf = ({ metadata, patterns }: PermissionRequest): string | undefine
     isNonEmptyText,
   );
 
-export const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
+const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
 
 /** A long command scrolls, so that the buttons below it stay in sight. */
 const COMMAND_MAX_HEIGHT = 'max(38px, 30vh - 170px)';

@@ -37,7 +37,7 @@ export async function walkChain(sessionId: string, { links, records }: HandoffSe
 }
 
 /** Newest first. Of a session's titles the first that says something counts. */
-export function buildPreviousEntries(hops: readonly Hop[], titles: readonly Title[]): PreviousSession[] {
+function buildPreviousEntries(hops: readonly Hop[], titles: readonly Title[]): PreviousSession[] {
   const titleOf = new Map(
     titles
       .map(([id, title]) => [id, textIn(title).trim()] as const)

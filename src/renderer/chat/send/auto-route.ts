@@ -24,10 +24,7 @@ const inputTokens = ({ input = 0, cache }: TokenUse): number =>
   input + (cache?.read ?? 0) + (cache?.write ?? 0);
 
 /** What the context held last, as far as anybody has counted. */
-export function latestTokens(
-  stepTokens: TokenUse | null,
-  messages: readonly Message[] | null,
-): TokenUse | null {
+function latestTokens(stepTokens: TokenUse | null, messages: readonly Message[] | null): TokenUse | null {
   const counted = messages?.findLast(
     ({ info }) => info.role === 'assistant' && info.tokens && inputTokens(info.tokens) > 0,
   );

@@ -13,7 +13,7 @@ import { type PromptPlan, planPrompt, rememberPrompt, traceOf, unsupportedMediaT
 
 export type BusyPlan = Exclude<PromptPlan, { kind: 'builtin' }> | { kind: 'refuse'; message: string };
 
-export function planBusySend(text: string, boxCommands: readonly SlashCommand[] | null): BusyPlan {
+function planBusySend(text: string, boxCommands: readonly SlashCommand[] | null): BusyPlan {
   const plan = planPrompt(text, boxCommands);
   if (plan.kind !== 'builtin') return plan;
   return { kind: 'refuse', message: `Stop the agent or wait for it to finish before /${plan.name}` };

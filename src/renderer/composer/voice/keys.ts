@@ -14,7 +14,7 @@ const isShortcut = ({ key, ctrlKey, metaKey, shiftKey, altKey }: Press) =>
   key?.toLowerCase() === 'm' && shiftKey && !altKey && metaKey === IS_MAC && ctrlKey !== IS_MAC;
 
 /** Null leaves the key to the page. */
-export function voiceKeyAction(press: Press, phase: Phase): VoiceKeyAction | 'swallow' | null {
+function voiceKeyAction(press: Press, phase: Phase): VoiceKeyAction | 'swallow' | null {
   const once = (action: VoiceKeyAction) => (press.repeat ? 'swallow' : action);
   if (isShortcut(press)) return once(isTaking(phase) ? 'stop' : 'start');
   if (!isTaking(phase)) return null;

@@ -12,7 +12,7 @@ import type { VoiceRecording } from './recorder.ts';
 const NO_SPEECH = "Didn't catch any speech. Try again, a little louder or closer to the mic.";
 
 /** The words take the selection's place, with a blank towards whatever they would touch. */
-export function insertWords(text: string, words: string, start = text.length, end = start) {
+function insertWords(text: string, words: string, start = text.length, end = start) {
   const [prefix, suffix] = [text.slice(0, start), text.slice(end)];
   const head = prefix + (/\S$/.test(prefix) ? ' ' : '') + words;
   return { input: head + (/^\S/.test(suffix) ? ' ' : '') + suffix, caret: head.length };

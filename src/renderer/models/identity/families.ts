@@ -2,7 +2,7 @@
 
 export type ModelTier = 'fast' | 'balanced' | 'deep';
 
-export const CATALOG: readonly { key: string; tier: ModelTier }[] = [
+const CATALOG: readonly { key: string; tier: ModelTier }[] = [
   { key: 'haiku', tier: 'fast' },
   { key: 'sonnet', tier: 'balanced' },
   { key: 'opus', tier: 'deep' },

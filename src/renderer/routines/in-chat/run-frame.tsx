@@ -32,7 +32,7 @@ const pathTo = ({ run, routine, onBack, onOpenRoutine }: RoutineRunBinding) => [
   { label: runCrumbLabel(beginOf(run)) },
 ];
 
-export function routineHeaderChrome(binding: RoutineRunBinding) {
+function routineHeaderChrome(binding: RoutineRunBinding) {
   const { run, onOpenRoutine, onKeep } = binding;
   const where = run.worktree?.branch ?? 'read-only';
   return {

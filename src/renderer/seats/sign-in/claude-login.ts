@@ -20,7 +20,7 @@ const CLAUDE_URL_RE = new RegExp(
 );
 
 /** Output comes in any pieces, so a link is `whole` only once something follows it. */
-export function findSignInLink(output: string): { url: string; whole: boolean } | null {
+function findSignInLink(output: string): { url: string; whole: boolean } | null {
   const match = CLAUDE_URL_RE.exec(output);
   return (
     match && { url: match[0].replace(/[\]).,;]+$/, ''), whole: match.index + match[0].length < output.length }

@@ -36,7 +36,7 @@ interface ProcessPanelProps {
   children?: ReactNode;
 }
 
-export function ProcessPanel({
+function ProcessPanel({
   stages,
   activeIndex,
   status,

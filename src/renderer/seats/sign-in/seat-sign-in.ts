@@ -23,7 +23,7 @@ export type SeatSignInPhase =
   /** While it is `held`, the message shows and the host isn't told yet. */
   | { kind: 'done'; message: string; held?: boolean };
 
-export function signInFromConnect(connect: SeatConnect | null | undefined): RunningSignIn | null {
+function signInFromConnect(connect: SeatConnect | null | undefined): RunningSignIn | null {
   if (connect?.shape === 'claude-login' && isNonEmptyText(connect.sessionKey)) {
     return { kind: 'claude', sessionKey: connect.sessionKey, cwd: textIn(connect.cwd, '~'), url: '' };
   }

@@ -47,7 +47,7 @@ export function usageDialState(
 }
 
 /** The provider's figures, narrowed to the seat that serves the conversation. */
-export function seatDialSnapshot(base: UsageSnapshot, current: SeatPlace | null | undefined): UsageSnapshot {
+function seatDialSnapshot(base: UsageSnapshot, current: SeatPlace | null | undefined): UsageSnapshot {
   if (!current?.seat.windows?.length) return base;
   const { seat, account } = current;
   return {

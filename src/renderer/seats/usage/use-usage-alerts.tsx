@@ -23,7 +23,7 @@ interface AlertContext {
 }
 
 /** A toast's message with a small icon before it. */
-export const toastLine = (icon: ReactNode, text: string): ReactNode => (
+const toastLine = (icon: ReactNode, text: string): ReactNode => (
   <span className={styles.line}>
     <span className={styles.icon} aria-hidden>
       {icon}

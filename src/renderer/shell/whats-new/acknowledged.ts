@@ -11,7 +11,7 @@ const MAX_STORED_VERSIONS = 50;
 export type Acknowledged = ReadonlyMap<string, string>;
 
 /** Null when nothing usable is stored. */
-export function normalizeStored(raw: unknown): Acknowledged | null {
+function normalizeStored(raw: unknown): Acknowledged | null {
   if (!isObj(raw) || !isObj(raw.versions)) return null;
   const entries = Object.entries(raw.versions);
   return new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));

@@ -15,7 +15,7 @@ import {
   todoStatusOf,
 } from './todos.ts';
 
-export const TodoMark = ({ status }: { status: ReturnType<typeof todoStatusOf> }) => (
+const TodoMark = ({ status }: { status: ReturnType<typeof todoStatusOf> }) => (
   <i className={styles.mark} data-status={status} aria-hidden="true">
     {status === 'completed' && <Check size={8} />}
   </i>

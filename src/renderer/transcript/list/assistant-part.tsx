@@ -38,7 +38,7 @@ const Thinking = ({ text }: { text: string }) => (
 );
 
 /** Null for a part that draws nothing. */
-export function renderAssistantPart(part: Part, showThinking: boolean, defaultExpanded = false): ReactNode {
+function renderAssistantPart(part: Part, showThinking: boolean, defaultExpanded = false): ReactNode {
   switch (part.type) {
     case 'text': {
       const text = trimBreaks(part.text);

@@ -3,7 +3,7 @@
 /** This close to the bottom counts as there. */
 export const FOLLOW_THRESHOLD_PX = 2;
 /** How long after the last wheel, key or touch a scroll still counts as the user's. */
-export const USER_SCROLL_INTENT_WINDOW_MS = 250;
+const USER_SCROLL_INTENT_WINDOW_MS = 250;
 
 export interface ScrollMetrics {
   scrollTop: number;
@@ -11,7 +11,7 @@ export interface ScrollMetrics {
   clientHeight: number;
 }
 
-export const distanceFromTail = ({ scrollTop, scrollHeight, clientHeight }: ScrollMetrics): number =>
+const distanceFromTail = ({ scrollTop, scrollHeight, clientHeight }: ScrollMetrics): number =>
   scrollHeight - scrollTop - clientHeight;
 
 /** Undefined leaves the decision as it is. */

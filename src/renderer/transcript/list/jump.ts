@@ -20,7 +20,7 @@ const FLASH_CLASS = 'brelo-message-flash';
 const SEARCH_HIGHLIGHT_NAME = 'brelo-search-hit';
 
 /** Marks the query wherever it stands in the element. There is one mark for the whole page. */
-export function highlightMatchesIn(element: Element, query: string | undefined): () => void {
+function highlightMatchesIn(element: Element, query: string | undefined): () => void {
   const nothing = () => {};
   if (!query?.trim() || typeof CSS === 'undefined' || !CSS.highlights) return nothing;
   const nodes: Text[] = [];

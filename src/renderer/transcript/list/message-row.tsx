@@ -52,11 +52,7 @@ interface UserCommandBarProps {
 }
 
 /** A command in one line. What the agent got in its place shows on request. */
-export const UserCommandBar = memo(function UserCommandBar({
-  name,
-  args,
-  expandedText,
-}: UserCommandBarProps) {
+const UserCommandBar = memo(function UserCommandBar({ name, args, expandedText }: UserCommandBarProps) {
   const [isOpen, setOpen] = useState(false);
   const shownArgs = args?.trim();
   return (

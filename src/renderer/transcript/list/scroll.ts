@@ -22,7 +22,7 @@ const SMOOTH_ROWS = 100;
 const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
 
 /** `touchDeltaY` is how far the finger has moved down. */
-export function isUpwardScrollGesture(event: Gesture, scroller: Element, touchDeltaY: number): boolean {
+function isUpwardScrollGesture(event: Gesture, scroller: Element, touchDeltaY: number): boolean {
   if (scroller.scrollHeight - scroller.clientHeight <= FOLLOW_THRESHOLD_PX) return false;
   if (event.type === 'wheel') return (event as WheelEvent).deltaY < 0;
   if (event.type === 'keydown') return UPWARD_KEYS.includes((event as KeyboardEvent).key);

@@ -82,7 +82,7 @@ type PeekHead = { ok: true; size: number | null; contentType: string | null } | 
 const UNANSWERED: Refusal = { ok: false, reason: 'network' };
 
 /** Rejects when no reply comes. */
-export async function peekHead(path: string, signal?: AbortSignal): Promise<PeekHead> {
+async function peekHead(path: string, signal?: AbortSignal): Promise<PeekHead> {
   const head = await ask('HEAD', path, signal);
   if (head.ok) return { ok: true, size: declaredSize(head), contentType: head.headers.get('content-type') };
   // A reply to HEAD has no body that could name the reason.

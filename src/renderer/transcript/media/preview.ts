@@ -47,7 +47,7 @@ export const isWithinPreviewSize = (bytes: unknown): boolean =>
 export const countPreviewLines = (text: string | null | undefined): number =>
   text ? text.replace(/\n$/, '').split('\n').length : 0;
 
-export const previewOriginWord = (origin: string | null | undefined): string =>
+const previewOriginWord = (origin: string | null | undefined): string =>
   origin === 'user' ? 'you sent this' : 'generated';
 
 export interface PreviewInfo {

@@ -31,7 +31,7 @@ function Lines({ lines }: { lines: string[] }) {
 const inputText = ({ input }: ToolState, key: string): string => textIn(recordOf(input)[key]);
 
 /** The output's end. */
-export function ConnectorOutput({ body, maxLines }: { body: string; maxLines?: number }) {
+function ConnectorOutput({ body, maxLines }: { body: string; maxLines?: number }) {
   const lines = linesOf(body);
   if (lines.length === 0) return null;
   const hidden = maxLines === undefined ? 0 : Math.max(0, lines.length - maxLines);
@@ -52,7 +52,7 @@ interface CollapsibleLinesProps {
 }
 
 /** The output's beginning, and a way to the rest. */
-export function CollapsibleLines({ lines, maxLines, header }: CollapsibleLinesProps) {
+function CollapsibleLines({ lines, maxLines, header }: CollapsibleLinesProps) {
   const [isWhole, setWhole] = useState(false);
   if (lines.length === 0 && !header) return null;
   const hidden = isWhole ? 0 : Math.max(0, lines.length - maxLines);
@@ -69,7 +69,7 @@ export function CollapsibleLines({ lines, maxLines, header }: CollapsibleLinesPr
   );
 }
 
-export const CollapsedNotice = ({ children }: { children: ReactNode }) => (
+const CollapsedNotice = ({ children }: { children: ReactNode }) => (
   <OutputWell variant="attached">
     <div className={styles.quiet}>{children}</div>
   </OutputWell>
@@ -80,17 +80,17 @@ interface OutputBodyProps {
   verbose: boolean;
 }
 
-export const BashBody = ({ state, verbose }: OutputBodyProps) => (
+const BashBody = ({ state, verbose }: OutputBodyProps) => (
   <ConnectorOutput body={toolText('bash', state)} maxLines={verbose ? undefined : BASH_LINES} />
 );
 
-export function ReadBody({ state, verbose }: OutputBodyProps) {
+function ReadBody({ state, verbose }: OutputBodyProps) {
   const body = readContent(resolveToolOutput(state));
   if (verbose) return <ConnectorOutput body={body} />;
   return <CollapsedNotice>Read {countOf(countLines(body), 'line')} (ctrl+o to expand)</CollapsedNotice>;
 }
 
-export function GlobBody({ state }: { state: ToolState }) {
+function GlobBody({ state }: { state: ToolState }) {
   const pattern = inputText(state, 'pattern');
   const output = textIn(state.output);
   const count = countFinds(state, 'count', output);
@@ -104,7 +104,7 @@ export function GlobBody({ state }: { state: ToolState }) {
   );
 }
 
-export function GrepBody({ state, verbose }: OutputBodyProps) {
+function GrepBody({ state, verbose }: OutputBodyProps) {
   const pattern = inputText(state, 'pattern');
   const output = resolveToolOutput(state);
   if (verbose) return <ConnectorOutput body={inkedLinesOf(output).join('\n')} />;
@@ -120,7 +120,7 @@ export function GrepBody({ state, verbose }: OutputBodyProps) {
   );
 }
 
-export function WebFetchBody({ state }: { state: ToolState }) {
+function WebFetchBody({ state }: { state: ToolState }) {
   const url = inputText(state, 'url');
   const header = url && (
     <>

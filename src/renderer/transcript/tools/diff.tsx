@@ -14,7 +14,7 @@ export interface DiffRowInfo {
 }
 
 /** What the text's lines are, one by one. In a text that is no sound diff none lies in a hunk. */
-export function diffRowInfo(text: string): DiffRowInfo[] {
+function diffRowInfo(text: string): DiffRowInfo[] {
   const lines = text.split('\n');
   const rows: DiffRowInfo[] = lines.map(() => ({ inHunk: false }));
   let at = 0;

@@ -10,7 +10,7 @@ import styles from './group.module.css';
 import { PatchCard, ToolCall } from './tool-call.tsx';
 import { DisclosureChevron } from './tool-card.tsx';
 
-export const TOOL_DETAILS_UPDATE_NOTE = 'Update your box to see tool details';
+const TOOL_DETAILS_UPDATE_NOTE = 'Update your box to see tool details';
 
 /**
  * The open groups, for as long as the page lives: rows come and go as the transcript scrolls, and a group moves

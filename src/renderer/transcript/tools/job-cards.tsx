@@ -31,7 +31,7 @@ async function selectWindow(project: string, windowIndex: number): Promise<void>
   await store.activateWindow(project, windowIndex);
 }
 
-export function useOpenSession(jobId: string | null | undefined) {
+function useOpenSession(jobId: string | null | undefined) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
@@ -56,7 +56,7 @@ interface OpenSessionButtonProps {
   className?: string;
 }
 
-export const OpenSessionButton = ({ onOpen, busy, arrow, className }: OpenSessionButtonProps) => (
+const OpenSessionButton = ({ onOpen, busy, arrow, className }: OpenSessionButtonProps) => (
   <button
     type="button"
     className={classes(LINK_BTN, styles.link, className)}
@@ -69,7 +69,7 @@ export const OpenSessionButton = ({ onOpen, busy, arrow, className }: OpenSessio
 );
 
 /** The job's progress, for cards that show it, and the box's time, which moves on. */
-export function useJobView(card: BackgroundCard) {
+function useJobView(card: BackgroundCard) {
   const job = useStore(({ jobs }) => findJobById(jobs, card.jobId));
   const skew = useStore(({ jobSkew }) => jobSkew[card.jobId]);
   const showsProgress = card.kind === 'running' || card.kind === 'settling';
@@ -93,7 +93,7 @@ function cardText(card: BackgroundCard): string {
   }
 }
 
-export const RunCard = memo(function RunCard({ card }: { card: BackgroundCard }) {
+const RunCard = memo(function RunCard({ card }: { card: BackgroundCard }) {
   const { view, box } = useJobView(card);
   const { open, busy, error } = useOpenSession(card.jobId);
   const [showsDetails, setShowsDetails] = useState(false);
@@ -191,7 +191,7 @@ interface JobDetailsProps {
   box: number;
 }
 
-export function JobDetails({ id, view, box }: JobDetailsProps) {
+function JobDetails({ id, view, box }: JobDetailsProps) {
   const { planGrew, items, reportedLine, milestones, tool, quiet, files, usage, timeLeft } = detailsModel(
     view,
     box,
@@ -251,14 +251,14 @@ export const BackgroundRunCards = memo(function BackgroundRunCards({ cards }: { 
   );
 });
 
-export const TONE_DOT: Record<ReturnType<typeof resultTone>, DotTone> = {
+const TONE_DOT: Record<ReturnType<typeof resultTone>, DotTone> = {
   ok: 'ok',
   danger: 'error',
   neutral: 'idle',
   warn: 'warn',
 };
 
-export const ClampedResultText = ({ text }: { text: string }) => <ClampedMarkdown text={text} />;
+const ClampedResultText = ({ text }: { text: string }) => <ClampedMarkdown text={text} />;
 
 export const BackgroundResultCard = memo(function BackgroundResultCard({
   part,

@@ -37,7 +37,7 @@ const TITLE_INPUTS = new Map([
 ]);
 
 /** What the call is about, in a few words of its own input. */
-export function toolTitle(tool: string, input: unknown): string | null {
+function toolTitle(tool: string, input: unknown): string | null {
   if (!isObj(input)) return null;
   const name = tool.toLowerCase().replace(/[_-]/g, '');
   if (name === 'todowrite') {
@@ -48,7 +48,7 @@ export function toolTitle(tool: string, input: unknown): string | null {
   return titles?.find(Boolean) ?? null;
 }
 
-export const formatFileDiff = (additions: number, deletions: number) => (
+const formatFileDiff = (additions: number, deletions: number) => (
   <span className={styles.counts}>
     {additions > 0 && <ins>+{additions}</ins>}
     {deletions > 0 && <del>−{deletions}</del>}
