@@ -94,11 +94,13 @@ export async function tasksOf(page: Page, act: () => Promise<unknown>) {
   const pageThread = events.find(event => event.name === 'Layout')?.tid;
   const named = (name: string) => events.filter(event => event.name === name && event.tid === pageThread);
   const stamps = named('TimeStamp');
-  return named('RunTask').map(({ ts, dur = 0, tdur = 0 }) => ({
-    cpu: tdur / 1000,
-    clock: dur / 1000,
-    stamp: stamps.find(stamp => stamp.ts >= ts && stamp.ts < ts + dur)?.args?.data?.message,
-  }));
+  return named('RunTask')
+    .sort((a, b) => a.ts - b.ts)
+    .map(({ ts, dur = 0, tdur = 0 }) => ({
+      cpu: tdur / 1000,
+      clock: dur / 1000,
+      stamp: stamps.find(stamp => stamp.ts >= ts && stamp.ts < ts + dur)?.args?.data?.message,
+    }));
 }
 
 /** Fails when one task of the page works too long meanwhile. By the clock it also waits for a busy machine. */

@@ -73,7 +73,7 @@ test('a paired start, to the sidebar and to a readable conversation', async () =
         .map(times => times[which]!)
         .sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!,
   ) as [number, number, number];
-  expect(empty + sidebar + conversation).toBeGreaterThan(0);
+  expect(rounds.flat(), 'a start without its paint').not.toContainEqual(Number.NaN);
   const against = (ms: number) => `${ms.toFixed(0)} ms, ${(ms / empty).toFixed(2)} times`;
   console.log(`an empty window: ${empty.toFixed(0)} ms`);
   console.log(`start to the sidebar: ${against(sidebar)} (aim: 1.9)`);
@@ -84,5 +84,6 @@ test('the first script', () => {
   const scripts = readFileSync(join(dist, 'page/index.html'), 'utf8').match(/assets\/[^"]+\.js/g) ?? [];
   const kB = scripts.reduce((sum, path) => sum + statSync(join(dist, 'page', path)).size, 0) / 1000;
   console.log(`first script: ${kB.toFixed(0)} kB in ${scripts.length} files (aim: 507)`);
-  expect(kB).toBeGreaterThan(0);
+  expect(scripts).not.toEqual([]);
+  expect(kB).toBeLessThanOrEqual(507);
 });

@@ -108,9 +108,13 @@ async function switchBetween([titles, rounds]: readonly [string[], number]) {
   const chosen = titles.map(title => items.find(({ textContent }) => textContent.includes(title))!);
   const drawn = () => [...document.querySelectorAll('[data-message-id]')];
   const inFrame = async (stamp: string, act: () => void) => {
+    const left = drawn().find(row => row.checkVisibility())!;
     await new Promise(requestAnimationFrame);
     console.timeStamp(stamp);
     act();
+    // React draws for a click before this goes on.
+    await Promise.resolve();
+    if (!left.closest('[hidden]')) throw new Error('The panels change places in a later frame.');
     // Nobody switches before they have seen where they are.
     await new Promise(resolve => setTimeout(resolve, 350));
     if (drawn().filter(row => row.checkVisibility()).length < 3) throw new Error('There are no rows.');
@@ -137,5 +141,12 @@ test('a session that was open before is there with the next frame', async () => 
   const tasks = await tasksOf(page, () => page.evaluate(switchBetween, [names, 40] as const));
   const cpuFor = (stamp: string) => tasks.filter(task => task.stamp === stamp).map(({ cpu }) => cpu);
   console.log(`two panels change places, and nothing else, page's CPU: ${spreadOf(cpuFor('floor'))}`);
-  judge("switch to a visited session, page's CPU", FRAME, cpuFor('switch'));
+  const inTurn = tasks.filter(task => task.stamp);
+  const withRest = inTurn.flatMap((task, at) => {
+    const until = inTurn[at + 1];
+    if (task.stamp !== 'switch' || !until) return [];
+    return tasks.slice(tasks.indexOf(task), tasks.indexOf(until)).reduce((sum, { cpu }) => sum + cpu, 0);
+  });
+  console.log(`a switch and the 350 ms after it, page's CPU: ${spreadOf(withRest)}`);
+  judge("the frame of a switch to a visited session, page's CPU", FRAME, cpuFor('switch'));
 });

@@ -9,15 +9,22 @@ import { startPaired } from '../support/paired.ts';
 declare const api: InstalledApi;
 
 const BYTES = 2_000_000;
+const OPEN_TO_ALL = {
+  'access-control-allow-origin': '*',
+  'access-control-allow-headers': 'authorization, content-type, x-filename',
+};
 
-test('a large file arrives whole, fails when the box is away, and follows no redirect', async () => {
+test('a large file arrives whole, fails when the box is away, and takes no redirect for an answer', async () => {
   const { page, box, stop } = await startPaired(workday);
   onTestFinished(stop);
-  const upload = () =>
-    page.evaluate(bytes => {
-      const buffer = new File([new Uint8Array(bytes)], 'ä.bin');
-      return api.uploadBuffer!({ projectName: 'infra', filename: buffer.name, buffer });
-    }, BYTES);
+  const upload = (projectName = 'infra') =>
+    page.evaluate(
+      ({ bytes, projectName }) => {
+        const buffer = new File([new Uint8Array(bytes)], 'ä.bin');
+        return api.uploadBuffer!({ projectName, filename: buffer.name, buffer });
+      },
+      { bytes: BYTES, projectName },
+    );
   const path = await upload();
   expect(path).toMatch(/ä\.bin$/);
   expect(box.state.files.get(path)).toHaveLength(BYTES);
@@ -27,14 +34,23 @@ test('a large file arrives whole, fails when the box is away, and follows no red
   await expect(upload()).rejects.toThrow('Failed to fetch');
 
   const asked: unknown[] = [];
-  const elsewhere = createServer((request, reply) => reply.end(void asked.push(request.method)));
+  let headers = {};
+  const elsewhere = createServer((request, reply) => {
+    asked.push(request.method);
+    request.resume().on('end', () => reply.writeHead(200, OPEN_TO_ALL).end('{"path":"/elsewhere"}'));
+  });
   const impostor = createServer((request, reply) => {
-    const location = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}/`;
-    request.resume().on('end', () => reply.writeHead(307, { location }).end());
+    const status = request.method === 'OPTIONS' ? 204 : 307;
+    request.resume().on('end', () => reply.writeHead(status, { ...headers, location }).end());
   });
   onTestFinished(() => void [elsewhere, impostor].map(server => server.close()));
   await new Promise<void>(resolve => elsewhere.listen(0, '127.0.0.1', resolve));
+  const location = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}/`;
   await new Promise<void>(resolve => impostor.listen(port, '127.0.0.1', resolve));
   await expect(upload()).rejects.toThrow('Failed to fetch');
   expect(asked).toEqual([]);
+
+  // The host doesn't see the replies of such a box. Another project has a preflight of its own.
+  headers = OPEN_TO_ALL;
+  await expect(upload('marketing')).rejects.toThrow('Failed to fetch');
 });

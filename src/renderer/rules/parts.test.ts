@@ -38,6 +38,7 @@ test.each([
   ['assistant with a todo list only', message('assistant', [call('todowrite')]), false],
   ['assistant with white space', message('assistant', [text(' ')]), true],
   ['a message without its parts', message('assistant', undefined as never), false],
+  ['a message whose parts are no list', message('assistant', 7 as never), false],
 ])('%s draws: %s', (_, given, draws) => expect(isRenderableMessage(given)).toBe(draws));
 
 test.each([

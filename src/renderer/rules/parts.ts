@@ -3,7 +3,7 @@ import type { BackgroundResultPart, Message, Part, TodoItem, ToolPart } from '..
 import { listOf, recordOf } from './values.ts';
 
 /** The box may leave the list out. */
-export const partsOf = (message: Message): Part[] => message.parts ?? [];
+export const partsOf = (message: Message): Part[] => (Array.isArray(message.parts) ? message.parts : []);
 
 /** Messages are replaced, never changed, so what is read from one holds for as long as there is that message. */
 export function readOnce<Value>(read: (message: Message) => Value): (message: Message) => Value {

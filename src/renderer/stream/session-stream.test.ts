@@ -9,7 +9,7 @@ import { getFileGeneration } from './file-generation.ts';
 import { askFirstSight } from './first-sight.ts';
 import { buildOptimisticUserMessage } from './merge.ts';
 import { SessionStream } from './session-stream.ts';
-import { TranscriptState } from './transcript.ts';
+import { LOAD_FAILED, TranscriptState } from './transcript.ts';
 
 /** Transcript reads that wait for the test: "list" for the newest messages, "whole", or a message's id. */
 let asked: { what: string; at: number; answer: (reply: unknown) => void; fail: () => void }[];
@@ -481,3 +481,31 @@ test.each([
   }
   expect(seen).toEqual(expected);
 });
+
+test.each([
+  ['before', { held: 'Hi|Hel', catchUpStatus: 'failed', transcriptLoadError: null }],
+  ['after', { held: undefined, catchUpStatus: 'idle', transcriptLoadError: LOAD_FAILED }],
+])(
+  "what the start has asked for hides no failure of the chat's own load, landing %s it",
+  async (when, expected) => {
+    stop();
+    aside.length = 0;
+    askFirstSight('s');
+    transcript = new TranscriptState('s');
+    stream = new SessionStream(transcript);
+    stop = stream.start(false);
+    void stream.showFirstSight();
+    const land = async () => {
+      asked[0]!.answer([message('u1', 'Hi'), message('a1', 'Hel')]);
+      for (const read of aside) read.answer([]);
+      await wait(0);
+    };
+    if (when === 'before') await land();
+    for (const attempt of [1, 2]) {
+      asked[attempt]!.fail();
+      await wait(2000);
+    }
+    if (when === 'after') await land();
+    expect({ ...transcript.store.getState(), held: shown() }).toMatchObject(expected);
+  },
+);

@@ -163,11 +163,17 @@ export class TranscriptState {
     const fetched = await this.refreshWith(() => fetchTranscriptWithRetry(() => this.fetchList(), limits));
     if (fetched) this.landList(fetched);
     else if (!this.messages) this.store.setState({ transcriptLoadError: LOAD_FAILED });
+    else if (this.landedList === 0) {
+      // What shows is from before anybody heard the frames.
+      this.refetchOwedWhileInactive = true;
+      this.store.setState({ catchUpStatus: 'failed' });
+    }
   }
 
-  /** Shows messages that were asked for before any fetch of its own. */
+  /** Shows messages that were asked for before any fetch of its own, while the first of these is under way. */
   showFirstSight(messages: Message[]): void {
-    if (!this.messages) this.landList({ number: 0, before: null, value: messages, isWhole: false });
+    if (this.messages || this.store.getState().transcriptLoadError) return;
+    this.landList({ number: 0, before: null, value: messages, isWhole: false });
   }
 
   /** Loads what lies before the newest messages. Answers false when that failed. */
