@@ -79,10 +79,14 @@ test('40,000 letters in one piece are laid out as quickly as any text', async ()
   await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
 
   replaceMessages([[word, [{ say: `${word}\n\nThat was all.` }]]]);
+  // Before the todo comes, which is tall enough to push every row out of the list.
+  await page.getByText('That was all.').waitFor({ state: 'attached' });
   box.push({ kind: 'agentFile', payload: { remotePath: '/home/dev/a', name: word, size: 1 } });
   box.core.stream(session.id, 'todos', { active: [{ content: word, status: 'pending' }] });
   box.core.stream(session.id, 'sessionError', { message: word });
-  await page.getByText('That was all.').waitFor({ state: 'attached' });
+  await page.getByText('AI sent you a file').waitFor();
+  await page.getByRole('region', { name: 'Todo' }).getByText('AAAA').waitFor();
+  await page.getByText('⚠ AAAA').waitFor();
   await promptField(page).fill(word);
 
   // The processor's own time, so that a busy machine doesn't count. Each of them alone took 4 s and more.
