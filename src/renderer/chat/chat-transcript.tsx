@@ -2,7 +2,6 @@
 
 import { ArrowDown } from 'lucide-react';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
-import { useStore as useStoreOf } from 'zustand';
 import type { ProgressRecord } from '../../shared/box-services.ts';
 import type { HandoffRecord } from '../../shared/handoff.ts';
 import { useComposerFields } from '../composer/controller.ts';
@@ -13,6 +12,7 @@ import { useLive } from '../stream/use-live.ts';
 import { QuoteToolbar } from '../transcript/list/quote-toolbar.tsx';
 import { TranscriptScroll } from '../transcript/list/scroll.ts';
 import { Transcript } from '../transcript/list/transcript.tsx';
+import { useTranscriptArea } from '../transcript/list/use-transcript-area.ts';
 import { type ExplorerOwner, ExplorerOwnerContext } from '../transcript/text/resolve-paths.ts';
 import { PinnedHandoffs, PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
 import styles from './chat-transcript.module.css';
@@ -53,15 +53,11 @@ export const ChatTranscript = memo(function ChatTranscript({
 }: ChatTranscriptProps) {
   const { transcript, stream, composer } = parts;
   const scroll = useMemo(() => new TranscriptScroll(), []);
-  const area = useRef<HTMLDivElement>(null);
-  useFollowing(parts, scroll, area, isActive);
+  const { area, isFollowing } = useTranscriptArea(transcript, scroll);
+  useFollowing(parts, scroll, isActive);
   useEffect(() => {
     sender.onSend = scroll.toTail;
   }, [sender, scroll]);
-  const isFollowing = useStoreOf(scroll.store, fields => fields.isFollowing);
-  useEffect(() => {
-    transcript.readsEarlier = !isFollowing;
-  }, [transcript, isFollowing]);
 
   return (
     <div ref={area} className={styles.area}>
@@ -98,19 +94,8 @@ export const ChatTranscript = memo(function ChatTranscript({
   );
 });
 
-/** Keeps the tail in sight when the panel comes to the front, and when cards or a longer text take of its height. */
-function useFollowing(
-  { transcript, stream }: ChatParts,
-  scroll: TranscriptScroll,
-  area: { current: HTMLElement | null },
-  isActive: boolean,
-): void {
-  useEffect(() => {
-    const sizes = new ResizeObserver(scroll.keepToTail);
-    sizes.observe(area.current!);
-    return () => sizes.disconnect();
-  }, [scroll, area]);
-
+/** Shows the tail when the panel comes to the front, and when somebody is sent to its question. */
+function useFollowing({ transcript, stream }: ChatParts, scroll: TranscriptScroll, isActive: boolean): void {
   useEffect(() => {
     if (!isActive) return;
     // A jump that was waiting for this panel has let go of the tail by then.

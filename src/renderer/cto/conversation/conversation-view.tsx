@@ -1,5 +1,5 @@
 /** A chat whose sends go through the box's queue. */
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import { CardArea, useKeysIntoCards } from '../../chat/cards/card-area.tsx';
 import { ChatGuests } from '../../chat/guests.tsx';
@@ -18,6 +18,7 @@ import type { TranscriptState } from '../../stream/transcript.ts';
 import { useLive } from '../../stream/use-live.ts';
 import { TranscriptScroll } from '../../transcript/list/scroll.ts';
 import { Transcript } from '../../transcript/list/transcript.tsx';
+import { useTranscriptArea } from '../../transcript/list/use-transcript-area.ts';
 import { notesAt } from '../../transcript/voice/notes.ts';
 import { CTO_SCOPE } from './admission.ts';
 import { Asks, useAsks } from './asks.tsx';
@@ -129,16 +130,7 @@ function TranscriptArea({ transcript, stream, scroll, shown, onRetry }: Transcri
   const loadError = useLive(transcript.store, fields => fields.transcriptLoadError);
   // An empty transcript would greet the user as a newcomer.
   const isLoaded = useLive(transcript.store, ({ messages }) => messages !== null);
-  const area = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const sizes = new ResizeObserver(scroll.keepToTail);
-    sizes.observe(area.current!);
-    return () => sizes.disconnect();
-  }, [scroll]);
-  const isFollowing = useStoreOf(scroll.store, fields => fields.isFollowing);
-  useEffect(() => {
-    transcript.readsEarlier = !isFollowing;
-  }, [transcript, isFollowing]);
+  const { area } = useTranscriptArea(transcript, scroll);
 
   return (
     <div ref={area} className={styles.transcript}>
