@@ -1,100 +1,11 @@
-/**
- * When a kept connection breaks before the reply, a browser sends its request once more without asking. So it is
- * left only those that change nothing on the box; a call that isn't named here is sent by the host, once.
- */
-import { BOX_CHANNELS } from '../../shared/channels.ts';
-
-const READING_CALLS: (keyof typeof BOX_CHANNELS)[] = [
-  'configGet',
-  'clipboardReadImage',
-  'syncSnapshot',
-  'tmuxRestorePreview',
-  'tmuxConfigStatus',
-  'sessionsClosePreview',
-  'sessionsWindowStatus',
-  'gitListWorktrees',
-  'fsListDirs',
-  'fsResolvePaths',
-  'fsList',
-  'fsGitStatus',
-  'forgeProbe',
-  'forgeStatus',
-  'forgePullRequest',
-  'forgeDiff',
-  'forgeInbox',
-  'forgeRulesList',
-  'forgeDraftGet',
-  'forgeRepos',
-  'forgeCloneStatus',
-  'launchersList',
-  'opencodeMessages',
-  'opencodeMessage',
-  'opencodeContext',
-  'opencodeCache',
-  'opencodeInbox',
-  'opencodePermissions',
-  'opencodeQuestions',
-  'opencodeModels',
-  'opencodeModelCatalog',
-  'opencodeGetProviders',
-  'opencodeGetSubagents',
-  'opencodeDefaultModel',
-  'opencodeVcsBranch',
-  'opencodeListSessions',
-  'opencodeSessionAgent',
-  'opencodeCommands',
-  'opencodeAgents',
-  'opencodeFindFiles',
-  'opencodeReferences',
-  'opencodeSearchMessages',
-  'opencodeClaudeCliStatus',
-  'voiceListNotes',
-  'ledgerSummary',
-  'optimizerSummary',
-  'optimizerSeries',
-  'optimizerPrices',
-  'modelsTable',
-  'modelsPicker',
-  'modelsUnidentified',
-  'modelPrefsGet',
-  'accountsHealth',
-  'accountsRowStates',
-  'accountsList',
-  'accountsSessionSeat',
-  'usageList',
-  'usageStoppedList',
-  'usageStoppedView',
-  'progressGet',
-  'scheduleList',
-  'routinesSummary',
-  'routinesGet',
-  'routinesRunGet',
-  'delegateList',
-  'delegatePendingApprovals',
-  'delegateJobForSession',
-  'secretsList',
-  'secretsSessionInfo',
-  'webhookList',
-  'servePageList',
-  'outboxList',
-  'artifactsList',
-  'getServerVersion',
-  'serverUpdateCheck',
-  'pluginsRegistry',
-  'summaryModelStatus',
-  'summaryModelSearch',
-  'handoffList',
-  'handoffGet',
-  'serverChangelog',
-  'knowledgeSettingsGet',
-  'knowledgeChanges',
-  'backgroundStatus',
-  'ctoConversationState',
-  'quotaRead',
-];
+import { READS } from '../../shared/channels.ts';
 
 /** As the page writes them into an address. Decoding whatever it asks for could fail. */
-const READING_PATHS = READING_CALLS.map(name => `/rpc/${encodeURIComponent(BOX_CHANNELS[name])}`);
+const READING_PATHS = Object.values(READS).map(channel => `/rpc/${encodeURIComponent(channel)}`);
 
+/**
+ * When a kept connection breaks before the reply, a browser sends its request once more without asking. So it is
+ * left only those that change nothing on the box; all others are sent by the host, once.
+ */
 export const onlyReads = (method: string, pathname: string): boolean =>
   method === 'GET' || method === 'HEAD' || READING_PATHS.some(path => pathname.endsWith(path));

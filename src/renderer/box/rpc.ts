@@ -5,6 +5,7 @@ import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
 import { messageOf } from '../rules/failures.ts';
 import { isNonEmptyText, isObj } from '../rules/values.ts';
+import { limitOf } from './limits.ts';
 import { isLargeFile, sendFile } from './send-file.ts';
 
 /** The first screen waits for these two: better to fail and try again than to hang on a waking box. */
@@ -159,7 +160,7 @@ function noteBoxUpgrading(): void {
   }
 }
 
-async function call(channel: BoxChannel, args: unknown[], timeoutMs?: number): Promise<unknown> {
+async function call(channel: BoxChannel, args: unknown[], timeoutMs = limitOf(channel)): Promise<unknown> {
   const started = performance.now();
   let ms = 0;
   let status = 0;

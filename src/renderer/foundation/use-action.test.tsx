@@ -9,7 +9,7 @@ test.each<[string, () => Promise<unknown>, string | null]>([
   [
     'unanswered',
     () => Promise.reject(new Error('Failed to fetch')),
-    "Couldn't save: no connection to your box",
+    "Couldn't save: no answer from your box. It may have done it all the same.",
   ],
 ])('of two presses one goes out: %s', async (_, reply, error) => {
   const call = vi.fn(reply);

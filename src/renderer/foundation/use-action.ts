@@ -1,6 +1,6 @@
 /** The one way for a control to change something on the box. */
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { failureText, refusalIn } from '../rules/failures.ts';
+import { type Change, carryOut } from './carry-out.ts';
 import { useStore } from './store/store.ts';
 
 export interface Action<Args extends unknown[]> {
@@ -12,21 +12,28 @@ export interface Action<Args extends unknown[]> {
   clearError: () => void;
 }
 
+interface Reading<Args extends unknown[], Held> extends Pick<Change<Held>, 'reload'> {
+  /** Whether what was read has the change in it, which the arguments name. */
+  isDone?: (held: Held, ...args: Args) => boolean;
+}
+
 /**
  * `act` fails by throwing, or by handing back a reply with `ok` false. `whatFailed` stands before the reason, as in
- * "Couldn't save: disk full"; with null the reason stands alone. When the control has gone meanwhile, a toast tells.
+ * "Couldn't save: disk full"; with null the reason stands alone. `reload` is the read of the view that shows the
+ * change, and `isDone` finds the change in it (`carry-out.ts`). When the control has gone meanwhile, a toast tells.
  */
-export function useAction<Args extends unknown[]>(
+export function useAction<Args extends unknown[], Held = unknown>(
   whatFailed: string | null,
   act: (...args: Args) => Promise<unknown>,
+  reading: Reading<Args, Held> = {},
 ): Action<Args> {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const running = useRef(false);
   const shown = useRef(false);
-  const latest = useRef({ whatFailed, act });
+  const latest = useRef({ whatFailed, act, reading });
   useLayoutEffect(() => {
-    latest.current = { whatFailed, act };
+    latest.current = { whatFailed, act, reading };
   });
   useEffect(() => {
     shown.current = true;
@@ -37,23 +44,23 @@ export function useAction<Args extends unknown[]>(
 
   const run = useCallback(async (...args: Args) => {
     if (running.current) return false;
-    const { whatFailed, act } = latest.current;
+    const { whatFailed, act, reading } = latest.current;
     running.current = true;
     setBusy(true);
     setError(null);
-    try {
-      const refusal = refusalIn(await act(...args));
-      if (refusal) throw refusal;
-      return true;
-    } catch (failure) {
-      const message = failureText(failure, whatFailed ?? undefined);
-      if (shown.current) setError(message);
-      else useStore.getState().pushAppToast({ tone: 'error', message });
-      return false;
-    } finally {
-      running.current = false;
-      setBusy(false);
-    }
+    const { reload, isDone } = reading;
+    const ending = await carryOut<Held>(() => act(...args), {
+      whatFailed,
+      reload,
+      isDone: isDone && (held => isDone(held, ...args)),
+    });
+    running.current = false;
+    setBusy(false);
+    if (ending.done) return true;
+    const { message } = ending;
+    if (shown.current) setError(message);
+    else if (message) useStore.getState().pushAppToast({ tone: 'error', message });
+    return false;
   }, []);
 
   return { run, busy, error, clearError: useCallback(() => setError(null), []) };

@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react';
-import { failureText, refusalIn } from '../rules/failures.ts';
+import { failureText } from '../rules/failures.ts';
+import { carryOut } from './carry-out.ts';
 import { useRead } from './use-read.ts';
 
 export interface CachedResource<T> {
@@ -7,9 +8,12 @@ export interface CachedResource<T> {
   loading: boolean;
   /** Of the last load or change, when it failed. */
   error: string | null;
-  refresh: () => Promise<void>;
-  /** Runs a change, as a rule a call and then `refresh()`. Several may be under way, as in a table. Never fails. */
-  mutate: (change: () => Promise<unknown>) => Promise<void>;
+  refresh: () => Promise<T | null>;
+  /**
+   * Runs a change and reads again. Several may be under way, as in a table. `isDone` finds the change in what was read,
+   * for when its own answer was lost. Never fails.
+   */
+  mutate: (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => Promise<void>;
 }
 
 /** A settings card's data: opened again, the card shows what it last had and reads behind it. */
@@ -20,12 +24,12 @@ export function useCachedResource<T>(key: string, fetcher: () => Promise<T>): Ca
     setChangeError(null);
     return reload();
   }, [reload]);
-  const mutate = useCallback(async (change: () => Promise<unknown>) => {
-    try {
-      setChangeError(refusalIn(await change())?.message ?? null);
-    } catch (failure) {
-      setChangeError(failureText(failure));
-    }
-  }, []);
+  const mutate = useCallback(
+    async (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => {
+      const ending = await carryOut(change, { reload, isDone });
+      setChangeError(ending.done ? null : ending.message);
+    },
+    [reload],
+  );
   return { data, loading, error: changeError ?? (error && failureText(error)), refresh, mutate };
 }

@@ -33,8 +33,8 @@ interface Shown<T> {
 }
 
 export interface Read<T> extends Shown<T> {
-  /** Asks anew, and ends when the answer shows or is overdue. Never fails. */
-  reload: () => Promise<void>;
+  /** Asks anew, and ends when the answer shows, with it, or is overdue, with null. Never fails. */
+  reload: () => Promise<T | null>;
 }
 
 /** By API object: another one may lead to another box. */
@@ -56,7 +56,7 @@ class Reader<T> {
   private patienceMs = READ_PATIENCE_MS;
   private everyMs: number | undefined;
   /** Whoever waits for a reload. Theirs may never answer, so they end with whichever read counts. */
-  private readonly waiting: (() => void)[] = [];
+  private readonly waiting: ((data: T | null) => void)[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -76,7 +76,7 @@ class Reader<T> {
       this.live = false;
       this.latest = null;
       clearTimeout(this.timer);
-      this.endWaiting();
+      this.endWaiting(null);
     };
   }
 
@@ -90,8 +90,8 @@ class Reader<T> {
     else void this.reload();
   };
 
-  async reload(): Promise<void> {
-    if (!this.live) return;
+  async reload(): Promise<T | null> {
+    if (!this.live) return null;
     clearTimeout(this.timer);
     this.outdated = false;
     this.overdue = false;
@@ -101,18 +101,18 @@ class Reader<T> {
       error => this.land(read, { error: messageOf(error) || String(error) }),
     );
     this.latest = read;
-    await new Promise<void>(end => this.waiting.push(end));
+    return new Promise(end => this.waiting.push(end));
   }
 
-  private endWaiting(): void {
-    for (const end of this.waiting.splice(0)) end();
+  private endWaiting(data: T | null): void {
+    for (const end of this.waiting.splice(0)) end(data);
   }
 
   private losePatience(): void {
     this.overdue = true;
     // Or a box that is always this slow would never be heard.
     this.patienceMs *= 2;
-    this.endWaiting();
+    this.endWaiting(null);
     if (this.outdated || this.everyMs) void this.reload();
   }
 
@@ -124,7 +124,7 @@ class Reader<T> {
     const next = { ...held, ...outcome, loading: false };
     if (held.loading || next.data !== held.data || next.error !== held.error) this.store.setState(next);
     if (this.memoryKey !== null) memory().set(this.memoryKey, next.data);
-    this.endWaiting();
+    this.endWaiting(next.error === null ? next.data : null);
     if (this.outdated) void this.reload();
     else this.planNext();
   }

@@ -20,6 +20,15 @@ export const isAuthError = (error: unknown): boolean =>
 export const isUnknownChannelError = (error: unknown): boolean =>
   /unknown rpc channel/i.test(messageOf(error));
 
+/** What was asked of a box that has been removed since: nobody needs to hear how it ended. */
+export class BoxLeftError extends Error {
+  override readonly name = 'BoxLeftError';
+
+  constructor() {
+    super('The server was removed meanwhile.');
+  }
+}
+
 /** What a gateway says while the box behind it is away. */
 const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
 const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error/i;
@@ -38,6 +47,10 @@ export function failureText(error: unknown, what?: string): string {
   if (!isUnanswered(error)) return what ? describeError(error, what) : messageOf(error) || String(error);
   return what ? `${what}: no connection to your box` : 'No connection to your box';
 }
+
+/** For a change that nobody can look up: whoever repeats it may do it twice. */
+export const doubtText = (what?: string): string =>
+  `${what ? `${what}: no` : 'No'} answer from your box. It may have done it all the same.`;
 
 /**
  * The call that starts a box's update often breaks because the box restarts: then the update is under way. The box's

@@ -27,7 +27,7 @@ interface SecretsCardProps {
   request?: object | null;
   className: string | undefined;
   /** The box holds something new: ends when the list shows it. */
-  onChanged: () => Promise<void>;
+  onChanged: () => Promise<unknown>;
   onDelete: (id: string) => void;
   onClose: () => void;
 }

@@ -1,9 +1,9 @@
 /** What a change of a setting does, and what the user is told when it fails. */
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { useConfigValues } from './config-values.ts';
 import { reported } from './failure-notice.tsx';
 import { setDownloadsDir, setPluginsEnabled, useHostSettings } from './host-settings.ts';
-import { saveConfig, useConfigValues } from './save-config.ts';
 import { coerceSettingValue, resetAllPayload, type SettingValues } from './schema.ts';
 import { SETTINGS, type SettingEntry } from './setting-entries.ts';
 
@@ -18,21 +18,24 @@ export function useSettingValues(): SettingValues {
   return getBreloPreload() ? { ...values, downloadsDir } : values;
 }
 
-const save = (patch: SettingValues): Promise<void> =>
-  typeof patch.downloadsDir === 'string'
-    ? setDownloadsDir(patch.downloadsDir, () => saveConfig(patch))
-    : saveConfig(patch);
+const save = (patch: SettingValues): Promise<unknown> => {
+  const tellBox = () => useStore.getState().saveConfig(patch);
+  return typeof patch.downloadsDir === 'string' ? setDownloadsDir(patch.downloadsDir, tellBox) : tellBox();
+};
+
+/** For what has a field of its own. True when it was saved. Never fails. */
+export const saveSetting = (patch: SettingValues, idPrefix: string, headline: string): Promise<boolean> =>
+  reported(save(patch), idPrefix, headline);
 
 /** True when it was saved. Never fails. */
 export async function applySetting(entry: SettingEntry, value: unknown): Promise<boolean> {
   const { configKey, label } = entry;
   if (!configKey) return false;
-  const saving = save({ [configKey]: coerceSettingValue(entry, value) });
-  return reported(saving, `err-${configKey}`, `Couldn't set ${label.toLowerCase()}.`);
+  const patch = { [configKey]: coerceSettingValue(entry, value) };
+  return saveSetting(patch, `err-${configKey}`, `Couldn't set ${label.toLowerCase()}.`);
 }
 
-export const resetAll = () =>
-  reported(save(resetAllPayload(SETTINGS)), 'err-reset', "Couldn't reset settings.");
+export const resetAll = () => saveSetting(resetAllPayload(SETTINGS), 'err-reset', "Couldn't reset settings.");
 
 export const requestRestart = (): void => useStore.getState().setOpencodeRestartNeeded(true);
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useStore } from '../foundation/store/store.ts';
-import { messageOf } from '../rules/failures.ts';
+import { BoxLeftError, messageOf } from '../rules/failures.ts';
 import styles from './page-parts.module.css';
 import { Fold } from './page-parts.tsx';
 
@@ -27,7 +27,7 @@ export const reported = (work: Promise<unknown>, idPrefix: string, headline: str
   work.then(
     () => true,
     error => {
-      toast(idPrefix, errorDisclosure(headline, error));
+      if (!(error instanceof BoxLeftError)) toast(idPrefix, errorDisclosure(headline, error));
       return false;
     },
   );

@@ -39,7 +39,7 @@ async function change<K extends keyof HostSettings>(
   key: K,
   value: HostSettings[K],
   tell: (value: HostSettings[K]) => Promise<void>,
-  follow?: () => Promise<void>,
+  follow?: () => Promise<unknown>,
 ): Promise<void> {
   useHostSettings.setState({ [key]: value });
   underWay += 1;
@@ -68,7 +68,7 @@ export async function setPluginsEnabled(on: boolean): Promise<boolean> {
 }
 
 /** The host goes first, as it may refuse the folder. */
-export function setDownloadsDir(folder: string, tellBox: () => Promise<void>): Promise<void> {
+export function setDownloadsDir(folder: string, tellBox: () => Promise<unknown>): Promise<unknown> {
   const tell = getBreloPreload()?.setDownloadsDir;
   return tell ? change('downloadsDir', folder, tell, tellBox) : tellBox();
 }

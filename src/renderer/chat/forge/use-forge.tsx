@@ -20,9 +20,9 @@ const FORGE_POLL_MS = 5000;
 const ConnectDialog = late(() => import('./connect-dialog.tsx').then(code => code.ConnectDialog));
 
 function dismissConnectOffer(): void {
-  useStore.setState({ forgeConnectOfferDismissed: true });
-  boxApi()
-    .configUpdate({ forgeConnectOfferDismissed: true })
+  useStore
+    .getState()
+    .saveConfig({ forgeConnectOfferDismissed: true })
     .catch(() => {});
 }
 

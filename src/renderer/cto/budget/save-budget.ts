@@ -1,6 +1,6 @@
 /** A change to the budget counts only as the box reports it afterwards. */
 import type { BudgetLevel, BudgetSettings, BudgetStatus } from '../../../shared/background-work.ts';
-import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { isUnanswered } from '../../rules/failures.ts';
 import { formatUsd } from './amounts.ts';
 import { errText, readBudgetStatus } from './use-background-status.ts';
@@ -52,10 +52,10 @@ function noticeFor(
 /** `patch` holds one setting. */
 export async function saveBudget(
   patch: Partial<BudgetSettings>,
-  shown: { adopt: (status: BudgetStatus) => Promise<void>; refresh: () => Promise<void> },
+  shown: { adopt: (status: BudgetStatus) => Promise<unknown>; refresh: () => Promise<unknown> },
 ): Promise<Notice> {
   try {
-    await boxApi().configUpdate({ backgroundWork: patch });
+    await useStore.getState().saveConfig({ backgroundWork: patch });
   } catch (error) {
     // It may have been stored all the same.
     if (isUnanswered(error)) void shown.refresh();

@@ -5,7 +5,7 @@ import { useRead } from '../../foundation/use-read.ts';
 export function useAdoptingRead<T>(key: string | null, read: () => Promise<T>, everyMs?: number) {
   const adopted = useRef<T | null>(null);
   const shown = useRead(key, async () => adopted.current ?? read(), { everyMs });
-  function adopt(answer: T): Promise<void> {
+  function adopt(answer: T): Promise<unknown> {
     adopted.current = answer;
     const landed = shown.reload();
     adopted.current = null;

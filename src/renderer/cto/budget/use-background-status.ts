@@ -39,7 +39,7 @@ export async function readBudgetStatus(): Promise<BudgetStatus> {
 }
 
 /** The card lies over the page whose link led to it, and that has to show a change as well. */
-const followers = new Set<(status: BudgetStatus) => Promise<void>>();
+const followers = new Set<(status: BudgetStatus) => Promise<unknown>>();
 
 async function adoptEverywhere(status: BudgetStatus): Promise<void> {
   await Promise.all([...followers].map(adopt => adopt(status)));

@@ -62,7 +62,7 @@ export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack
   }
 
   /** As on opening, the box chooses the project. Only a line that comes back keeps the picked one. */
-  function readAnew(): Promise<void> {
+  function readAnew(): Promise<unknown> {
     picked.current = undefined;
     return read.reload();
   }
@@ -115,7 +115,7 @@ function LiveFacts({
   board,
   onCorrected,
   ...evidence
-}: EvidenceProps & { board: BlackboardRender; onCorrected: () => Promise<void> }) {
+}: EvidenceProps & { board: BlackboardRender; onCorrected: () => Promise<unknown> }) {
   const { project, active, superseded } = board;
   const [correcting, setCorrecting] = useState<string | null>(null);
   const [statement, setStatement] = useState('');

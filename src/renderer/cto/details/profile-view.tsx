@@ -57,7 +57,7 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
   );
 }
 
-type Changed = (profile: ProfileRender) => Promise<void>;
+type Changed = (profile: ProfileRender) => Promise<unknown>;
 
 function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged: Changed }) {
   const { sensitive, skills, interaction, rhythm } = profile;
@@ -199,7 +199,7 @@ function JournalEntry({
   created,
   refs,
   onDeleted,
-}: ProfileRender['journal'][number] & { onDeleted: () => Promise<void> }) {
+}: ProfileRender['journal'][number] & { onDeleted: () => Promise<unknown> }) {
   useAgeTick();
   const deletion = useAction(null, async () => {
     const failed = "Couldn't delete the entry";

@@ -23,7 +23,7 @@ export interface Ways {
 interface CardsProps {
   cards: NeedsYouCard[];
   now: number;
-  refreshCards: () => Promise<void>;
+  refreshCards: () => Promise<unknown>;
 }
 
 export function BlockerSection({

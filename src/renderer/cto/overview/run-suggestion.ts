@@ -1,6 +1,7 @@
 /** Carries out the option that the user chose on a suggestion. */
 import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
 import { attempt } from './attempt.ts';
 
@@ -18,7 +19,7 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
     case 'config-change': {
       const patch = payload.patch ?? {};
       if (!isObj(patch)) return refused('config-change needs a patch payload');
-      await api.configUpdate(patch);
+      await useStore.getState().saveConfig(patch);
       return { ok: true };
     }
     case 'start-job': {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InstalledApi } from '../../../shared/api.ts';
 import { memoryStorage, replacePageStorage } from '../page-storage.ts';
 import { readSavedActiveSession } from '../preferences.ts';
@@ -50,37 +50,6 @@ test('a dismissed draft gives way to a new-project draft before any other', () =
     return store().activeDraftId;
   });
   expect(active).toEqual([fresh, inApp, null]);
-});
-
-describe('what the box has to save', () => {
-  test('follows its answer', async () => {
-    install({ configUpdate: async () => ({ pinnedWindows: ['web/1'] }) });
-    const saving = store().togglePin('app/0');
-    expect(store().pinnedWindows).toEqual(['app/0']);
-    await saving;
-    expect(store().pinnedWindows).toEqual(['web/1']);
-  });
-
-  test.each([true, false])(
-    'a bypass of permissions that the box has %s shows so after failed clicks',
-    async held => {
-      install({ configUpdate: () => Promise.reject(new Error('no answer')) });
-      store().applySyncPayload({ gen: 'g', seq: 1, changed: { config: { chatAutoAllow: held } } });
-      await Promise.all([store().setChatAutoAllow(!held), store().setChatAutoAllow(held)]);
-      expect(store().chatAutoAllow).toBe(held);
-      await store().setChatAutoAllow(!held);
-      expect(store().chatAutoAllow).toBe(held);
-      expect(toasts()[0]).toBe("error: Couldn't change the permission setting — no answer");
-    },
-  );
-
-  test('other settings keep the new value and tell the caller of the failure', async () => {
-    install({ configUpdate: () => Promise.reject(new Error('no answer')) });
-    await expect(store().setAutoRenameSessions(true)).rejects.toThrow('no answer');
-    expect(store().autoRenameSessions).toBe(true);
-    await store().relaunchOnboarding();
-    expect(store()).toMatchObject({ onboardingForced: true, onboardingSkipped: false });
-  });
 });
 
 test.each([

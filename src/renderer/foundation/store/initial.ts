@@ -6,6 +6,8 @@ import type { StoreFields } from './state.ts';
 export const withoutBox = (theme: ThemePreference) =>
   ({
     ...mirrorOf({ theme }),
+    boxConfig: { theme },
+    configChanges: [],
     syncGen: null,
     syncSeq: null,
     boxStale: false,

@@ -1,10 +1,8 @@
-import { messageOf } from '../../rules/failures.ts';
+import { BoxLeftError, failureText, messageOf } from '../../rules/failures.ts';
+import { textsIn } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { refreshModelCatalog } from '../model-catalog.ts';
-import { mirrorOf } from './config-mirror.ts';
 import type { Slice } from './slice.ts';
-import { lastConfigReceived, noteReceived } from './snapshot.ts';
-import type { ConfigMirror } from './state.ts';
 
 export const createSettings: Slice<
   | 'skipOnboarding'
@@ -18,23 +16,18 @@ export const createSettings: Slice<
   | 'togglePin'
   | 'optInModel'
 > = (set, get) => {
-  /** Shows the value at once, and then what the box has saved. */
-  async function save<K extends keyof ConfigMirror>(key: K, value: ConfigMirror[K]): Promise<void> {
-    set({ [key]: value });
-    const saved = await boxApi().configUpdate({ [key]: value });
-    noteReceived({ config: { ...lastConfigReceived(), ...saved } });
-    set({ [key]: mirrorOf(saved ?? {})[key] });
-  }
-
   return {
     async skipOnboarding() {
       set({ onboardingForced: false });
-      await save('onboardingSkipped', true);
+      await get().saveConfig({ onboardingSkipped: true });
     },
 
     async relaunchOnboarding({ pairingAgain } = { pairingAgain: false }) {
       set({ onboardingSkipped: false, onboardingForced: true, pairingAgain });
-      if (installedApi().configUpdate) await save('onboardingSkipped', false).catch(() => {});
+      if (installedApi().configUpdate)
+        await get()
+          .saveConfig({ onboardingSkipped: false })
+          .catch(() => {});
     },
 
     async finishOnboarding() {
@@ -45,26 +38,28 @@ export const createSettings: Slice<
     setPendingPairLink: pendingPairLink => set({ pendingPairLink }),
     setPairLinkError: pairLinkError => set({ pairLinkError }),
 
-    setDefaultModel: model => save('defaultModel', model),
-    setAutoRenameSessions: on => save('autoRenameSessions', on),
+    setDefaultModel: async defaultModel => void (await get().saveConfig({ defaultModel })),
+    setAutoRenameSessions: async on => void (await get().saveConfig({ autoRenameSessions: on })),
 
     async setChatAutoAllow(on) {
+      const { saveConfig, pushAppToast } = get();
       try {
-        await save('chatAutoAllow', on);
+        await saveConfig({ chatAutoAllow: on });
       } catch (error) {
-        // Agents act by this switch, so it goes back to what the box last said of it.
-        set({ chatAutoAllow: mirrorOf(lastConfigReceived() ?? {}).chatAutoAllow });
-        get().pushAppToast({
-          tone: 'error',
-          message: `Couldn't change the permission setting — ${messageOf(error)}`,
-        });
+        if (error instanceof BoxLeftError) return;
+        const message = `Couldn't change the permission setting — ${failureText(error)}`;
+        pushAppToast({ tone: 'error', message });
       }
     },
 
-    togglePin(pinId) {
-      const pinned = get().pinnedWindows;
-      const without = pinned.filter(id => id !== pinId);
-      return save('pinnedWindows', without.length < pinned.length ? without : [...pinned, pinId]);
+    async togglePin(pinId) {
+      const isPinned = get().pinnedWindows.includes(pinId);
+      const toggled = (held: unknown) => {
+        const others = textsIn(held).filter(id => id !== pinId);
+        if (isPinned) return others;
+        return textsIn(held).includes(pinId) ? held : [...others, pinId];
+      };
+      await get().saveConfig({ pinnedWindows: toggled });
     },
 
     async optInModel(key) {

@@ -31,6 +31,7 @@ import type {
 } from '../../../shared/workspace.ts';
 import type { MediaEntry, WidgetEntry } from '../../rules/media.ts';
 import type { WindowStatus } from '../../rules/rail.ts';
+import type { ConfigPatch } from './config-changes.ts';
 
 export type { WindowStatus };
 
@@ -155,6 +156,10 @@ export interface ConfigMirror {
 
 export interface StoreFields extends ConfigMirror {
   loaded: boolean;
+  /** As the box last told it. Each setting's own field also has the changes under way. */
+  boxConfig: AppConfig;
+  /** Oldest first. */
+  configChanges: readonly ConfigPatch[];
   syncGen: string | null;
   syncSeq: number | null;
   /** The box can't reach its projects and sends the last it knew. */
@@ -233,6 +238,11 @@ export interface StoreActions {
   forgetSync(): void;
   applySyncPayload(payload: SyncPayload): void;
   applyConfig(config: AppConfig): void;
+  /**
+   * The one way to change the box's configuration. It shows at once, and ends as the box has it: with its configuration
+   * when it has taken the change, else with the reason, and the old value shows again.
+   */
+  saveConfig(patch: ConfigPatch): Promise<AppConfig>;
   applyPairing(pairing: { serverUrl: string; boxId: string; boxToken: string }): void;
   /** After an unpair: the store forgets the box, and page storage with it. */
   clearPairing(): void;

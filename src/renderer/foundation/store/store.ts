@@ -2,6 +2,7 @@
 import { create } from 'zustand';
 import { createBackgroundSync } from './background-sync.ts';
 import { createChat } from './chat.ts';
+import { createConfig } from './config.ts';
 import { createConnection } from './connection.ts';
 import { initialFields } from './initial.ts';
 import { createNavigation } from './navigation.ts';
@@ -18,6 +19,7 @@ export const useStore = create<StoreState>()(
   quiet((...store) => ({
     ...initialFields(),
     ...createSync(...store),
+    ...createConfig(...store),
     ...createNavigation(...store),
     ...createSettings(...store),
     ...createStatus(...store),

@@ -5,7 +5,6 @@ import { isFiniteNum, isObj } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
 import { readSavedActiveSession } from '../preferences.ts';
-import { applyTheme } from '../theme/theme.ts';
 import { mirrorOf } from './config-mirror.ts';
 import { withoutBox } from './initial.ts';
 import { readProjects } from './read-projects.ts';
@@ -70,13 +69,7 @@ function draftsAfterFirstProject({ drafts, activeDraftId }: StoreFields): Partia
 }
 
 export const createSync: Slice<
-  | 'refresh'
-  | 'forgetSync'
-  | 'applySyncPayload'
-  | 'applyConfig'
-  | 'applyPairing'
-  | 'clearPairing'
-  | 'applyProjects'
+  'refresh' | 'forgetSync' | 'applySyncPayload' | 'applyPairing' | 'clearPairing' | 'applyProjects'
 > = (set, get) => {
   /** Goes up when the box changes: what the one before still answers no longer counts. */
   let pairing = 0;
@@ -131,15 +124,14 @@ export const createSync: Slice<
       schedulePersist(get);
     },
 
-    applyConfig(config) {
-      const mirror = mirrorOf(config);
-      set(state => ({ ...keepSame(state, mirror), loaded: true }));
-      applyTheme(mirror.theme);
-    },
-
     applyPairing({ serverUrl, boxId, boxToken }) {
       pairing += 1;
-      set({ serverUrl, boxId, boxToken });
+      set(state => ({
+        ...(serverUrl !== state.serverUrl && { configChanges: [] }),
+        serverUrl,
+        boxId,
+        boxToken,
+      }));
     },
 
     clearPairing() {

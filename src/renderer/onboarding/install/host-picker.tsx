@@ -14,7 +14,7 @@ interface HostPickerProps {
   bridge: BreloPreload;
   /** Null until the first reading has ended. */
   hosts: readonly SshHostEntry[] | null;
-  onRefresh: () => Promise<void>;
+  onRefresh: () => Promise<unknown>;
   selection: InstallTargetSelection;
   onEdit: (change: Partial<InstallTargetSelection>) => void;
   onSubmit: () => void;

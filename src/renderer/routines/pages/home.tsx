@@ -83,7 +83,7 @@ export function RoutinesPane({
 
 interface NeedsYouProps extends Pick<RoutinesPaneProps, 'onAnswer'> {
   summary: RoutinesSummary;
-  reload: () => Promise<void>;
+  reload: () => Promise<unknown>;
 }
 
 const NeedsYou = ({ summary: { needs, orphaned }, onAnswer, reload }: NeedsYouProps) =>

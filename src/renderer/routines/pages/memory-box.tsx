@@ -15,7 +15,7 @@ import { memoryLines } from '../wording.ts';
 import styles from './routine-page.module.css';
 
 /** The page holds it, so that a look at a run loses nothing that was typed. */
-export function useMemoryEdit(routineId: string, reload: () => Promise<void>) {
+export function useMemoryEdit(routineId: string, reload: () => Promise<unknown>) {
   const [text, setText] = useState<string | null>(null);
   const save = useAction(null, async (sent: string) => {
     if (!(await runAction('save the memory', () => boxApi().routinesMemorySet(routineId, sent)))) return;

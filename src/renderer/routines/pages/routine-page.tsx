@@ -111,7 +111,7 @@ interface RoutineControlsProps {
   routine: Routine;
   onEdit: () => void;
   moveBack: ReturnType<typeof useMoveBack>;
-  changed: () => Promise<void>;
+  changed: () => Promise<unknown>;
 }
 
 function RoutineControls({ routine, onEdit, moveBack, changed }: RoutineControlsProps) {

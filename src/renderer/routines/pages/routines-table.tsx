@@ -14,7 +14,7 @@ import styles from './home.module.css';
 interface RoutinesTableProps {
   summary: RoutinesSummary;
   onOpen: (id: string) => void;
-  reload: () => Promise<void>;
+  reload: () => Promise<unknown>;
 }
 
 export function RoutinesTable({ summary, ...actions }: RoutinesTableProps) {

@@ -19,7 +19,7 @@ const FINDINGS_COLLAPSED = 5;
 interface UnreadSectionProps {
   summary: RoutinesSummary;
   onOpen: (run: RoutineRun) => void;
-  reload: () => Promise<void>;
+  reload: () => Promise<unknown>;
 }
 
 export function UnreadSection({ summary: { findings, unread, routines }, ...actions }: UnreadSectionProps) {

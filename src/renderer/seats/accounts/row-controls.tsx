@@ -15,9 +15,9 @@ import styles from './accounts.module.css';
 
 /** The card, to its rows. All keys are row ids. */
 export interface AccountList extends Turns {
-  reload: () => Promise<void>;
+  reload: () => Promise<unknown>;
   /** The same, after a change of the models on offer. */
-  reloadModels: () => Promise<void>;
+  reloadModels: () => Promise<unknown>;
   /** An action whose failure is told at the top of the card. */
   change: (id: string, change: () => Promise<unknown>) => Promise<void>;
   connecting: string | null;

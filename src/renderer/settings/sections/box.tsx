@@ -3,11 +3,11 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { AddPhonePanel } from '../../onboarding/add-phone-panel.tsx';
-import { reported } from '../failure-notice.tsx';
+import { saveSetting } from '../apply-setting.ts';
+import { useConfigValue } from '../config-values.ts';
 import { SaveStatus } from '../fields/entry-field.tsx';
 import { useDraft } from '../fields/use-draft.ts';
 import { Fold, GroupCard, Line, Offer, Zone } from '../page-parts.tsx';
-import { saveConfig, useConfigValue } from '../save-config.ts';
 import { fieldId } from '../schema.ts';
 import { type Removal, RemoveServer } from './remove-server.tsx';
 import styles from './sections.module.css';
@@ -76,7 +76,7 @@ const MAX_PORT = 65_535;
 const isPort = (text: string) => Number(text) > 0 && Number(text) <= MAX_PORT;
 
 const commitOpencodePort = (text: string) =>
-  reported(saveConfig({ opencodePort: Number(text) }), 'err-port', "Couldn't save the opencode port.");
+  saveSetting({ opencodePort: Number(text) }, 'err-port', "Couldn't save the opencode port.");
 
 function PortField() {
   const port = String(useConfigValue('opencodePort'));

@@ -1,9 +1,9 @@
 import { Field } from '../../foundation/kit/form.tsx';
 import { listOf } from '../../rules/values.ts';
-import { reported } from '../failure-notice.tsx';
+import { saveSetting } from '../apply-setting.ts';
+import { useConfigValue } from '../config-values.ts';
 import { useDraft } from '../fields/use-draft.ts';
 import { GroupCard, Intro } from '../page-parts.tsx';
-import { saveConfig, useConfigValue } from '../save-config.ts';
 
 const KEY = 'cto.trustedActions';
 
@@ -12,7 +12,7 @@ function saveTrustedActions(text: string): Promise<boolean> {
     .split(/[\n,]/)
     .map(name => name.trim())
     .filter(Boolean);
-  return reported(saveConfig({ [KEY]: names }), `err-${KEY}`, "Couldn't set trusted actions.");
+  return saveSetting({ [KEY]: names }, `err-${KEY}`, "Couldn't set trusted actions.");
 }
 
 export function CtoSection() {

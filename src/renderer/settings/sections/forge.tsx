@@ -9,9 +9,10 @@ import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { refusalIn } from '../../rules/failures.ts';
 import { countOf } from '../../rules/format.ts';
+import { saveSetting } from '../apply-setting.ts';
+import { useConfigValue } from '../config-values.ts';
 import { reported, toast } from '../failure-notice.tsx';
 import { Literal, Zone } from '../page-parts.tsx';
-import { saveConfig, useConfigValue } from '../save-config.ts';
 import { useAmended } from '../use-amended.ts';
 import { listStandIn, usePolledList } from './polled-list.tsx';
 import styles from './sections.module.css';
@@ -77,7 +78,7 @@ function GitHubRow() {
 }
 
 const toggleForgeRules = (forgeRulesEnabled: boolean) =>
-  reported(saveConfig({ forgeRulesEnabled }), 'err-forge-rules', "Couldn't toggle forge rules.");
+  saveSetting({ forgeRulesEnabled }, 'err-forge-rules', "Couldn't toggle forge rules.");
 
 function ForgeRules() {
   const enabled = useConfigValue('forgeRulesEnabled') === true;

@@ -3,17 +3,14 @@ import { type FormEvent, useRef, useState } from 'react';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { isNonEmptyText, listOf } from '../../rules/values.ts';
-import { requestRestart } from '../apply-setting.ts';
-import { reported } from '../failure-notice.tsx';
+import { requestRestart, saveSetting } from '../apply-setting.ts';
+import { useConfigValue } from '../config-values.ts';
 import { Intro } from '../page-parts.tsx';
-import { saveConfig, useConfigValue } from '../save-config.ts';
 import styles from './sections.module.css';
 
 const persistRegistryUrls = (skillRegistryUrls: string[]) =>
-  reported(
-    saveConfig({ skillRegistryUrls }).then(requestRestart),
-    'err-registries',
-    "Couldn't update skill registries.",
+  saveSetting({ skillRegistryUrls }, 'err-registries', "Couldn't update skill registries.").then(
+    isSaved => isSaved && requestRestart(),
   );
 
 export function Registries() {

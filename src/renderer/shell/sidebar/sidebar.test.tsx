@@ -96,7 +96,8 @@ const keys = async (pressed: string) => {
 
 beforeEach(() => {
   replacePageStorage(memoryStorage());
-  useStore.setState({ ...useStore.getInitialState(), loaded: true, pinnedWindows: ['web/1'] }, true);
+  useStore.setState(useStore.getInitialState(), true);
+  store().applyConfig({ pinnedWindows: ['web/1'] });
   store().applyProjects(projects);
 });
 

@@ -1,0 +1,70 @@
+/** How long a change may stay without an answer. After that it counts as unanswered: the box may have done it or not. */
+import { type ChangingChannel, isChanging } from '../../shared/channels.ts';
+
+const LIMIT_MS = 15_000;
+const LONG_LIMIT_MS = 3 * 60_000;
+
+/** Here the box waits for git, a provider, GitHub or a model, restarts what it runs, or takes in whole files. */
+const LONG = new Set<ChangingChannel>([
+  'tmux:restore-topology',
+  'tmux:new-session',
+  'tmux:new-window',
+  'project:create-scratch',
+  'sessions:propose-name',
+  'sessions:materialize',
+  'sessions:close',
+  'git:add-worktree',
+  'git:remove-worktree',
+  'forge:ship',
+  'forge:ship-preview',
+  'forge:merge',
+  'forge:disconnect',
+  'forge:draft-comment',
+  'forge:draft-submit',
+  'forge:thread-reply',
+  'forge:device-start',
+  'forge:device-poll',
+  'forge:clone-start',
+  'upload:files',
+  'opencode:prompt',
+  'opencode:set-providers',
+  'opencode:discover-models',
+  'opencode:set-subagents',
+  'opencode:sync-subagents',
+  'opencode:restart',
+  'opencode:fork-session',
+  'opencode:compact-session',
+  'opencode:run-command',
+  'opencode:generate-title',
+  'opencode:provider-auth',
+  'voice:transcribe',
+  'routing:choose',
+  'models:set-sub',
+  'models:retry-sub-sync',
+  'accounts:retry',
+  'accounts:endpoint-probe',
+  'accounts:add-seat',
+  'accounts:seat-status',
+  'accounts:add-seat-confirm',
+  'accounts:resign-seat',
+  'accounts:resign-status',
+  'routines:convert-preview',
+  'routines:convert-commit',
+  'routines:move-to-chat',
+  'routines:move-to-routines',
+  'delegate:start',
+  'delegate:open-session',
+  'server:update-apply',
+  'server:cli-update',
+  'handoff:create',
+  'handoff:start',
+  'handoff:retry',
+  'handoff:rewrite',
+  'cto:conversation-open',
+]);
+
+/** In milliseconds. A read has none: whoever shows it loses patience by itself. */
+export const limitOf = (channel: string): number | undefined => {
+  if (!isChanging(channel)) return undefined;
+  return LONG.has(channel) ? LONG_LIMIT_MS : LIMIT_MS;
+};

@@ -1,0 +1,43 @@
+/** How a change on the box ends: done, refused, or unknown. The first two are told only when they were seen. */
+import { BoxLeftError, doubtText, failureText, isUnanswered, refusalIn } from '../rules/failures.ts';
+import { useStore } from './store/store.ts';
+
+export interface Change<Held> {
+  /** Stands before the reason, as in "Couldn't save: disk full". Without it the reason stands alone. */
+  whatFailed?: string | null;
+  /**
+   * Reads again what the change is about, and answers it, or null when that failed. It is repeated after every change,
+   * before its end is told: what shows then is what the box holds.
+   */
+  reload?: () => Promise<Held | null>;
+  /** Whether that has the change in it. Only asked when the box's answer to the change itself was lost. */
+  isDone?: (held: Held) => boolean;
+}
+
+/** With a null message there is nothing to tell: the change was forgotten with its box. */
+export type Ending = { done: true } | { done: false; message: string | null };
+
+const DONE: Ending = { done: true };
+
+/** Never fails. `act` does by throwing, or by handing back a reply with `ok` false. */
+export async function carryOut<Held>(
+  act: () => Promise<unknown>,
+  { whatFailed, reload, isDone }: Change<Held> = {},
+): Promise<Ending> {
+  const what = whatFailed ?? undefined;
+  const { serverUrl } = useStore.getState();
+  const isForgotten = () => useStore.getState().serverUrl !== serverUrl;
+  const read = async () => (isForgotten() ? null : ((await reload?.().catch(() => null)) ?? null));
+  try {
+    const refusal = refusalIn(await act());
+    if (refusal) throw refusal;
+    await read();
+    return DONE;
+  } catch (error) {
+    const held = await read();
+    if (error instanceof BoxLeftError || isForgotten()) return { done: false, message: null };
+    if (!isUnanswered(error)) return { done: false, message: failureText(error, what) };
+    if (held === null || !isDone) return { done: false, message: doubtText(what) };
+    return isDone(held) ? DONE : { done: false, message: failureText(error, what) };
+  }
+}
