@@ -10,7 +10,6 @@ import { useActiveModel } from '../composer/model-choice.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
-import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionHeader } from '../header/session-header.tsx';
 import type { RoutineRunFrame } from '../routines/in-chat/binding.ts';
@@ -63,8 +62,6 @@ export interface ChatPanelProps {
   routineRun?: RoutineRunFrame;
   /** The session came before the window's own, in whose place it is read. */
   readOnlyView?: { label: string; onBack: () => void };
-  autoSubmit?: AutoSubmitPrompt;
-  seedPrompt?: { sid: string; text: string };
   registerModelControl: (sessionId: string, apply: (model: ModelRef) => void) => void;
   unregisterModelControl: (sessionId: string) => void;
 }
@@ -133,8 +130,8 @@ export function ChatPanel(props: ChatPanelProps) {
     registerModelControl(sessionId, composer.model.selectModel);
     return () => unregisterModelControl(sessionId);
   }, [sessionId, composer, registerModelControl, unregisterModelControl]);
-  useAutoSubmit(props.autoSubmit, composer, sender);
-  useSeedPrompt(props.seedPrompt, composer);
+  useAutoSubmit(sessionId, composer, sender);
+  useSeedPrompt(sessionId, composer);
   useComposerEvents(sessionId, composer, sender);
 
   const savingPct = useOptimizerSaving(sessionId);

@@ -3,17 +3,17 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
 import { appendBelow } from '../composer/writing.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
-import type { AutoSubmitPrompt } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { ChatParts } from './send/drafts.ts';
 import type { Sender } from './send/send.ts';
 
 /** Sent once: torn down before it was sent, the prompt is there for the next panel. */
 export function useAutoSubmit(
-  prompt: AutoSubmitPrompt | undefined,
+  sessionId: string,
   composer: ComposerController,
   { submit }: Sender,
 ): void {
+  const prompt = useStore(state => state.autoSubmitPrompts[sessionId]);
   useEffect(() => {
     if (!prompt) return;
     const { text, model, plan, attachments } = prompt;
@@ -22,7 +22,7 @@ export function useAutoSubmit(
     composer.setPlanOn(plan ?? false);
     if (attachments?.length) composer.setAttachments(() => attachments);
     const timer = setTimeout(() => {
-      useStore.getState().setAutoSubmitPrompt(null);
+      useStore.getState().setAutoSubmitPrompt(sessionId, null);
       // The user may have written on already. A prompt that is refused stays in the field, above that.
       const later = composer.fields.input;
       composer.setInput(text);
@@ -30,16 +30,17 @@ export function useAutoSubmit(
       if (later) composer.setInput(appendBelow(composer.fields.input, later));
     });
     return () => clearTimeout(timer);
-  }, [prompt, composer, submit]);
+  }, [prompt, sessionId, composer, submit]);
 }
 
-export function useSeedPrompt(seed: { text: string } | undefined, composer: ComposerController): void {
+export function useSeedPrompt(sessionId: string, composer: ComposerController): void {
+  const text = useStore(state => state.seedPrompts[sessionId]);
   useEffect(() => {
-    if (!seed) return;
-    composer.setInput(seed.text);
-    const timer = setTimeout(() => useStore.getState().setSeedPrompt(null));
+    if (text === undefined) return;
+    composer.setInput(text);
+    const timer = setTimeout(() => useStore.getState().setSeedPrompt(sessionId, null));
     return () => clearTimeout(timer);
-  }, [seed, composer]);
+  }, [text, sessionId, composer]);
 }
 
 export function useComposerEvents(sessionId: string, composer: ComposerController, { submit }: Sender): void {

@@ -34,7 +34,7 @@ test.each([
 
 test('nobody is told how a change ended whose box was removed meanwhile', async () => {
   const leaving = carryOut(async () => {
-    useStore.setState({ serverUrl: 'https://other.example' });
+    useStore.getState().clearPairing();
     throw new Error('disk full');
   });
   expect(await leaving).toEqual({ done: false, message: null });

@@ -25,8 +25,8 @@ export async function carryOut<Held>(
   { whatFailed, reload, isDone }: Change<Held> = {},
 ): Promise<Ending> {
   const what = whatFailed ?? undefined;
-  const { serverUrl } = useStore.getState();
-  const isForgotten = () => useStore.getState().serverUrl !== serverUrl;
+  const { boxSeq } = useStore.getState();
+  const isForgotten = () => useStore.getState().boxSeq !== boxSeq;
   const read = async () => (isForgotten() ? null : ((await reload?.().catch(() => null)) ?? null));
   try {
     const refusal = refusalIn(await act());

@@ -69,7 +69,7 @@ export const VisitedChat = memo(
   staysHidden,
 );
 
-/** Gives a chat what it needs to know of its window, and the prompt that is meant for it. */
+/** Gives a chat what it needs to know of its window. */
 const ChatInWindow = memo(function ChatInWindow(props: VisitedChatProps) {
   const { sessionId } = props;
   const owner = useStore(state => resolveSessionOwner(state.projects, sessionId));
@@ -77,10 +77,6 @@ const ChatInWindow = memo(function ChatInWindow(props: VisitedChatProps) {
     ({ projects }) =>
       (owner && resolvePin(projects, windowPinId(owner.tmuxSession, owner.windowIndex))?.window.name) ?? null,
   );
-  const autoSubmit = useStore(state =>
-    state.autoSubmitPrompt?.sid === sessionId ? state.autoSubmitPrompt : undefined,
-  );
-  const seedPrompt = useStore(state => (state.seedPrompt?.sid === sessionId ? state.seedPrompt : undefined));
   const running = useStore(state => state.liveRunning[sessionId]);
   const rightPanel = useShownRightPanel(sessionId);
   return (
@@ -94,8 +90,6 @@ const ChatInWindow = memo(function ChatInWindow(props: VisitedChatProps) {
         winName={winName}
         artifactsOpen={rightPanel === 'artifacts'}
         onToggleArtifacts={() => toggleArtifacts(sessionId)}
-        autoSubmit={autoSubmit}
-        seedPrompt={seedPrompt}
       />
     </ErrorBoundary>
   );

@@ -8,6 +8,11 @@ import { clearAttention } from './status-rules.ts';
 
 const RECENT_WINDOWS_MAX = 64;
 
+function withEntry<T>(record: Record<string, T>, key: string, value: T | null): Record<string, T> {
+  const { [key]: _, ...others } = record;
+  return value === null ? others : { ...others, [key]: value };
+}
+
 export const createNavigation: Slice<
   | 'setActive'
   | 'activateWindow'
@@ -83,7 +88,11 @@ export const createNavigation: Slice<
       }),
 
     setActiveDraft: id => set(state => ({ activeDraftId: id, navSeq: state.navSeq + 1 })),
-    setAutoSubmitPrompt: autoSubmitPrompt => set({ autoSubmitPrompt }),
-    setSeedPrompt: seedPrompt => set({ seedPrompt }),
+    setAutoSubmitPrompt: (sessionId, prompt) =>
+      set(({ autoSubmitPrompts }) => ({
+        autoSubmitPrompts: withEntry(autoSubmitPrompts, sessionId, prompt),
+      })),
+    setSeedPrompt: (sessionId, text) =>
+      set(({ seedPrompts }) => ({ seedPrompts: withEntry(seedPrompts, sessionId, text) })),
   };
 };

@@ -111,7 +111,6 @@ export interface PendingScreenshot {
 }
 
 export interface AutoSubmitPrompt {
-  sid: string;
   text: string;
   model?: ModelSelection | null;
   plan?: boolean;
@@ -165,6 +164,8 @@ export interface StoreFields extends ConfigMirror {
   /** The box can't reach its projects and sends the last it knew. */
   boxStale: boolean;
 
+  /** Goes up when the page leaves a box: what belonged to that box no longer counts (`box-left.ts`). */
+  boxSeq: number;
   onboardingForced: boolean;
   /** Onboarding was opened to give the same box a new code. */
   pairingAgain: boolean;
@@ -180,8 +181,12 @@ export interface StoreFields extends ConfigMirror {
   navSeq: number;
   drafts: SessionDraft[];
   activeDraftId: string | null;
-  autoSubmitPrompt: AutoSubmitPrompt | null;
-  seedPrompt: { sid: string; text: string } | null;
+  /** What lies over the sessions. */
+  overlay: 'cto' | 'routines' | null;
+  /** First prompts that wait for their chat to send them, by chat session id. */
+  autoSubmitPrompts: Record<string, AutoSubmitPrompt>;
+  /** The same for texts that it only puts into its field. */
+  seedPrompts: Record<string, string>;
 
   /** By project name and window index. */
   status: Record<string, Record<number, WindowStatus>>;
@@ -255,8 +260,8 @@ export interface StoreActions {
   updateDraft(id: string, patch: Partial<SessionDraft>): void;
   dismissDraft(id: string): void;
   setActiveDraft(id: string | null): void;
-  setAutoSubmitPrompt(prompt: AutoSubmitPrompt | null): void;
-  setSeedPrompt(prompt: { sid: string; text: string } | null): void;
+  setAutoSubmitPrompt(sessionId: string, prompt: AutoSubmitPrompt | null): void;
+  setSeedPrompt(sessionId: string, text: string | null): void;
 
   skipOnboarding(): Promise<void>;
   relaunchOnboarding(wish?: { pairingAgain: boolean }): Promise<void>;

@@ -126,12 +126,7 @@ export const createSync: Slice<
 
     applyPairing({ serverUrl, boxId, boxToken }) {
       pairing += 1;
-      set(state => ({
-        ...(serverUrl !== state.serverUrl && { configChanges: [] }),
-        serverUrl,
-        boxId,
-        boxToken,
-      }));
+      set({ serverUrl, boxId, boxToken });
     },
 
     clearPairing() {
@@ -139,7 +134,7 @@ export const createSync: Slice<
       lacksCredentials = false;
       forgetCredentials();
       forgetSnapshot();
-      set(({ theme }) => withoutBox(theme));
+      set(({ theme, boxSeq }) => ({ ...withoutBox(theme), boxSeq: boxSeq + 1 }));
     },
 
     applyProjects: list =>
