@@ -10,6 +10,7 @@ import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken } from './foundation/credentials.ts';
 import { keepFocus } from './foundation/kit/focus-keeper.ts';
 import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
+import { watchWriting } from './foundation/kit/take-focus.ts';
 import { initRendererLogging } from './foundation/log.ts';
 import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot, useStore } from './foundation/store/store.ts';
@@ -26,6 +27,7 @@ function draw(): void {
   if (!root) throw new Error('The page has no place to draw in.');
   dropStrayPresses();
   keepFocus();
+  watchWriting();
   keepAnimationsInStep();
   createRoot(root).render(
     <StrictMode>

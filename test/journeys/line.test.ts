@@ -1,8 +1,8 @@
 /** Whatever happens to the line or the box, the window says so, comes back by itself, and is right again. */
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { sessionOwners } from '../../src/renderer/rules/place.ts';
 import { isBlockingKind } from '../../src/renderer/rules/rail.ts';
-import { sessionOwners } from '../../src/renderer/rules/session-owner.ts';
 import { waitingFor } from '../box/core.ts';
 import { workday } from '../box/fixtures.ts';
 import { bash } from '../box/script.ts';
@@ -31,8 +31,8 @@ const line = (session: string, works: boolean, waitsFor: unknown, hasAge: boolea
 
 const held = async () => {
   const { projects, liveRunning, status, runEpoch, jobs, accounts } = await readStore(page);
-  const sessions = [...sessionOwners(projects)].map(([id, { tmuxSession, windowIndex }]) => {
-    const { attentionKind, lastMessageAt } = status[tmuxSession]?.[windowIndex] ?? {};
+  const sessions = [...sessionOwners(projects)].map(([id, { project, window }]) => {
+    const { attentionKind, lastMessageAt } = status[project]?.[window] ?? {};
     return line(id, liveRunning[id] === true, attentionKind, Boolean(lastMessageAt));
   });
   return { projects, sessions, accounts, jobs: Object.keys(jobs).sort(), epoch: runEpoch.epoch };

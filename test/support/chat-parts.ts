@@ -10,8 +10,7 @@ export function chatParts(sessionId: string) {
   const composer = new ComposerController(
     {
       transcript,
-      historyScope: { tmuxSession: 'infra', windowIndex: 0 },
-      uploadProjectName: 'infra',
+      place: { project: 'infra', window: 0 },
       cwd: '/home/dev/infra',
       configDefaultModel: null,
     },

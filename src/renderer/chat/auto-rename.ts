@@ -1,7 +1,7 @@
 /** Names a chat's window after what is talked about: when its first turn has ended, and then every fifth. */
 import { boxApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { resolveSessionOwner } from '../rules/place.ts';
 import type { ChatParts } from './send/drafts.ts';
 import {
   buildTitleInstruction,
@@ -41,8 +41,7 @@ export class AutoRename {
   private check(): void {
     if (!this.turnHasEnded || this.inFlight || !useStore.getState().autoRenameSessions) return;
     const { composer, transcript } = this.parts;
-    const { tmuxSession, windowIndex } = composer.config.historyScope;
-    if (tmuxSession === null || windowIndex === null) return;
+    if (!composer.config.place) return;
     const turns = countUserTurns(transcript.messages);
     if (turns <= this.renamedAt) return;
     this.turnHasEnded = false;
@@ -75,8 +74,8 @@ export class AutoRename {
     const owner = resolveSessionOwner(projects, sessionId);
     if (!newName || !owner) return false;
     await boxApi().tmuxRenameWindow({
-      sessionName: owner.tmuxSession,
-      windowIndex: owner.windowIndex,
+      sessionName: owner.project,
+      windowIndex: owner.window,
       newName,
     });
     await refresh();

@@ -32,9 +32,8 @@ const install = (members: InstalledApi = {}) =>
 
 const props: ChatPanelProps = {
   sessionId: 's',
-  tmuxSession: 'infra',
-  projectName: 'infra',
-  windowIndex: 0,
+  place: { project: 'infra', window: 0 },
+  project: 'infra',
   cwd: '/home/dev/infra',
   isActive: true,
   winName: 'Billing',
@@ -75,11 +74,11 @@ test('a session that cannot be loaded says so, and loads when the user tries aga
 
 test('texts for its composer come from elsewhere in the page, and only its own', async () => {
   install();
-  useStore.getState().setSeedPrompt({ sid: 's', text: 'abc' });
-  render(<ChatPanel {...props} seedPrompt={{ sid: 's', text: 'abc' }} />);
+  for (const id of ['s', 'other']) useStore.getState().setSeedPrompt(id, id === 's' ? 'abc' : 'no');
+  render(<ChatPanel {...props} />);
   const input = await field();
   await waitFor(() => expect(input.value).toBe('abc'));
-  await waitFor(() => expect(useStore.getState().seedPrompt).toBeNull());
+  await waitFor(() => expect(useStore.getState().seedPrompts).toEqual({ other: 'no' }));
   raisePageEvent('brelo-forge-comment', { sessionId: 'other', text: 'no' });
   raisePageEvent('brelo-forge-comment', { sessionId: 's', text: 'See line 7' });
   expect(input.value).toBe('abc\nSee line 7');
@@ -190,8 +189,8 @@ test('a prompt that waits for a new session is sent once, and its model is saved
   const modelPrefsSet = vi.fn(async () => {});
   install({ opencodePrompt, modelPrefsSet });
   const model = { providerID: 'anthropic', modelID: 'opus' };
-  const autoSubmit = { sid: 's', text: 'Begin', plan: false, model };
-  const { rerender } = render(<ChatPanel {...props} autoSubmit={autoSubmit} />);
+  useStore.getState().setAutoSubmitPrompt('s', { text: 'Begin', plan: false, model });
+  const { rerender } = render(<ChatPanel {...props} />);
   await waitFor(() => expect(opencodePrompt).toHaveBeenCalled());
   rerender(<ChatPanel {...props} />);
   expect(opencodePrompt).toHaveBeenCalledOnce();
@@ -229,12 +228,8 @@ test('an agent that stays blocked has its mark again after an answer has taken i
 
 test.each([
   ['a chat', {}, 'Quote, Quote in new session'],
-  ['a chat without a window', { tmuxSession: null, windowIndex: null }, 'Quote'],
-  [
-    'a previous session',
-    { tmuxSession: null, windowIndex: null, readOnlyView: { label: 'Before', onBack() {} } },
-    '',
-  ],
+  ['a chat without a window', { place: null }, 'Quote'],
+  ['a previous session', { place: null, readOnlyView: { label: 'Before', onBack() {} } }, ''],
 ])('a selection in %s offers only what can be done there', async (_, place, offered) => {
   vi.spyOn(Range.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(20, 40, 100, 18));
   install({ opencodeMessages: async () => transcript('u: say') });

@@ -13,6 +13,7 @@ import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionHeader } from '../header/session-header.tsx';
 import type { RoutineRunFrame } from '../routines/in-chat/binding.ts';
+import type { Place } from '../rules/place.ts';
 import { strOrNull } from '../rules/values.ts';
 import { useCatchUp } from '../stream/catch-up.ts';
 import { CatchUpPill } from '../stream/catch-up-pill.tsx';
@@ -47,9 +48,10 @@ import { useChatVoice, VoicePlaybackProvider } from './voice-notes.tsx';
 
 export interface ChatPanelProps {
   sessionId: string;
-  tmuxSession: string | null;
-  projectName: string | null;
-  windowIndex: number | null;
+  /** Its window's. Null when no window shows it. */
+  place: Place | null;
+  /** What the header says of its project. */
+  project: string | null;
   cwd: string;
   isActive: boolean;
   winName: string | null;
@@ -70,8 +72,7 @@ const nothing = () => {};
 
 /** For a session that no window shows. */
 export const WITHOUT_WINDOW = {
-  tmuxSession: null,
-  windowIndex: null,
+  place: null,
   mode: 'chat',
   onModeChange: nothing,
   availableLaunchers: [],
@@ -80,12 +81,11 @@ export const WITHOUT_WINDOW = {
 } satisfies Partial<ChatPanelProps>;
 
 export function ChatPanel(props: ChatPanelProps) {
-  const { sessionId, isActive, cwd, tmuxSession, windowIndex, routineRun, readOnlyView } = props;
+  const { sessionId, isActive, cwd, place, routineRun, readOnlyView } = props;
   const transcript = useTranscriptState({ sessionId, isActive });
   const composer = useComposerController({
     transcript,
-    historyScope: { tmuxSession, windowIndex },
-    uploadProjectName: tmuxSession,
+    place,
     cwd,
     configDefaultModel: useStore(state => state.defaultModel),
     onQueuePop: () => sender.pending.editLast(),
@@ -135,7 +135,7 @@ export function ChatPanel(props: ChatPanelProps) {
   useComposerEvents(sessionId, composer, sender);
 
   const savingPct = useOptimizerSaving(sessionId);
-  const hasExplorer = tmuxSession !== null && windowIndex !== null && cwd !== '';
+  const hasExplorer = place !== null && cwd !== '';
   const owner = useMemo(() => (hasExplorer ? { sessionId, cwd } : null), [hasExplorer, sessionId, cwd]);
 
   const viewOnly = job.view !== null || !!readOnlyView;
@@ -152,8 +152,8 @@ export function ChatPanel(props: ChatPanelProps) {
     const { id, label, deleted } = handoff.previousView;
     const view = { label, onBack: handoff.closePrevious };
     if (deleted) return <UnshownSession {...view} isActive={isActive} deleted />;
-    const place = { cwd, isActive, projectName: props.projectName, winName: label };
-    return <ChatPanel key={id} {...WITHOUT_WINDOW} {...place} sessionId={id} readOnlyView={view} />;
+    const shown = { cwd, isActive, project: props.project, winName: label };
+    return <ChatPanel key={id} {...WITHOUT_WINDOW} {...shown} sessionId={id} readOnlyView={view} />;
   }
   if (loadError || !isLoaded) {
     const wait = loadError ? (
@@ -171,7 +171,7 @@ export function ChatPanel(props: ChatPanelProps) {
     );
   }
   return (
-    <DropZone onFiles={composer.addDroppedFiles} closed={viewOnly || !tmuxSession}>
+    <DropZone onFiles={composer.addDroppedFiles} closed={viewOnly || !place}>
       <DirtyWorktreeDialog
         question={dirtyWorktree}
         onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}
@@ -182,11 +182,11 @@ export function ChatPanel(props: ChatPanelProps) {
           sessionId={sessionId}
           branch={branch}
           forge={forge.header}
-          breadcrumb={props.projectName ? { project: props.projectName, window: props.winName } : null}
+          breadcrumb={props.project ? { project: props.project, window: props.winName } : null}
           {...figures}
           readOnly={viewOnly || !!routineRun}
           routineChrome={routineRun?.chrome}
-          hasSession={tmuxSession !== null && windowIndex !== null}
+          hasSession={place !== null}
           mode={props.mode}
           onModeChange={props.onModeChange}
           availableLaunchers={props.availableLaunchers}

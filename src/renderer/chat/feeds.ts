@@ -90,7 +90,9 @@ export function useWatchedJob(sessionId: string) {
     }
   };
   const goToParent = () => {
-    if (view?.parent) useStore.getState().setActive(view.parent.project, view.parent.windowIndex);
+    if (!view?.parent) return;
+    const { project, windowIndex } = view.parent;
+    useStore.getState().setActive({ project, window: windowIndex });
   };
   return { view, error, stop, goToParent };
 }

@@ -8,11 +8,7 @@ import type { ChatParts } from './send/drafts.ts';
 import type { Sender } from './send/send.ts';
 
 /** Sent once: torn down before it was sent, the prompt is there for the next panel. */
-export function useAutoSubmit(
-  sessionId: string,
-  composer: ComposerController,
-  { submit }: Sender,
-): void {
+export function useAutoSubmit(sessionId: string, composer: ComposerController, { submit }: Sender): void {
   const prompt = useStore(state => state.autoSubmitPrompts[sessionId]);
   useEffect(() => {
     if (!prompt) return;

@@ -5,10 +5,10 @@ import type { CloseRequest, DirtyWorktreeQuestion } from '../../shared/box-calls
 import { boxApi } from '../foundation/api.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../foundation/kit/notes.tsx';
+import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { failureText, isUnknownChannelError } from '../rules/failures.ts';
-import { resolvePin, windowPinId } from '../rules/rail.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { type Place, resolveSessionOwner, windowAt } from '../rules/place.ts';
 import { loadSession } from './handoff/records.ts';
 import { createHandoff } from './handoff/requests.ts';
 import { HelpNotice } from './help-notice.tsx';
@@ -47,36 +47,36 @@ export class SessionActions {
 
   /** A copy gets a window beside this session's, so there has to be one. */
   get canFork(): boolean {
-    return Boolean(this.place.tmuxSession);
+    return this.place !== null;
   }
 
   /** With a text for it, the copy comes to the front and has that in its composer. */
   fork = (seedText?: string): Promise<string | null> =>
     this.attempt(async () => {
-      const { sessionId, cwd, tmuxSession, windowIndex } = this.place;
-      if (!tmuxSession) return;
+      const { sessionId, cwd, place } = this;
+      if (!place) return;
       const stamp = Date.now().toString(36).slice(-4);
+      const land = beginLanding();
       const { newSessionId, projects } = await boxApi().opencodeForkSession({
         sessionId,
-        sessionName: tmuxSession,
-        windowName: ['fork', windowIndex, stamp].filter(part => part !== null).join('-'),
+        sessionName: place.project,
+        windowName: `fork-${place.window}-${stamp}`,
         cwd,
       });
       const store = useStore.getState();
       await store.refresh();
       if (seedText === undefined) return;
-      store.setSeedPrompt({ sid: newSessionId, text: seedText });
+      store.setSeedPrompt(newSessionId, seedText);
       const owner = resolveSessionOwner(projects, newSessionId);
-      if (owner) await store.activateWindow(owner.tmuxSession, owner.windowIndex);
+      if (owner) land(owner);
     });
 
-  compact = (): Promise<string | null> =>
-    this.attempt(() => boxApi().opencodeCompactSession(this.place.sessionId));
+  compact = (): Promise<string | null> => this.attempt(() => boxApi().opencodeCompactSession(this.sessionId));
 
   /** Its card comes to the transcript's tail. */
   handOff = (trigger: 'user' | 'button', goal?: string): Promise<string | null> =>
     this.attempt(async () => {
-      const { sessionId } = this.place;
+      const { sessionId } = this;
       await createHandoff({ sessionId, trigger, goal });
       await loadSession(sessionId);
       this.showTail();
@@ -84,12 +84,12 @@ export class SessionActions {
 
   clear = (): Promise<string | null> =>
     this.attempt(async () => {
-      const { sessionId, tmuxSession, windowIndex, cwd } = this.place;
-      if (!tmuxSession || windowIndex === null) throw new Error("Can't clear — no owning tmux window.");
+      const { sessionId, cwd, place } = this;
+      if (!place) throw new Error("Can't clear — no owning tmux window.");
       expectSuccessor(sessionId, () => this.parts.composer.model.fields.choice);
       const { newSessionId } = await boxApi().opencodeClearSession({
-        sessionName: tmuxSession,
-        windowIndex,
+        sessionName: place.project,
+        windowIndex: place.window,
         cwd,
         title: '',
       });
@@ -99,15 +99,15 @@ export class SessionActions {
 
   remove = (dirtyWorktree?: CloseRequest['dirtyWorktree'], shownPath?: string): Promise<string | null> =>
     this.attempt(async () => {
-      const { sessionId, tmuxSession, windowIndex } = this.place;
-      if (!tmuxSession || windowIndex === null) return;
+      const { sessionId, place } = this;
+      if (!place) return;
       if (boxCapability('sessions-close-1') === false) throw new Error(UPDATE_BOX_NOTE_TEXT);
       this.dismissQuestion();
       const store = useStore.getState();
-      const owned = resolvePin(store.projects, windowPinId(tmuxSession, windowIndex))?.window;
+      const owned = windowAt(store.projects, place)?.window;
       const reply = await boxApi().sessionsClose({
-        project: tmuxSession,
-        windowIndex,
+        project: place.project,
+        windowIndex: place.window,
         deleteConversation: true,
         dirtyWorktree,
         expect: { opencodeSessionId: sessionId, worktreePath: shownPath ?? owned?.worktreePath ?? null },
@@ -124,10 +124,16 @@ export class SessionActions {
 
   dismissQuestion = (): void => this.store.setState({ dirtyWorktree: null });
 
-  private get place() {
-    const { transcript, composer } = this.parts;
-    const { cwd, historyScope } = composer.config;
-    return { sessionId: transcript.sessionId, cwd, ...historyScope };
+  private get sessionId(): string {
+    return this.parts.transcript.sessionId;
+  }
+
+  private get cwd(): string {
+    return this.parts.composer.config.cwd;
+  }
+
+  private get place(): Place | null {
+    return this.parts.composer.config.place;
   }
 
   private async attempt(act: () => Promise<unknown>, whatFailed?: string): Promise<string | null> {

@@ -5,17 +5,16 @@ import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
 import type { SessionModelChoice } from '../rules/models.ts';
-import { resolvePin, windowPinId } from '../rules/rail.ts';
-import { sessionOwners } from '../rules/session-owner.ts';
+import { sessionOwners, windowAt } from '../rules/place.ts';
 import { forwardPendingNotes } from '../transcript/voice/notes.ts';
 import { clearCarry } from './handoff/carry.ts';
 
 /** Sessions that have left the list, each with the new one in its window. */
 function successions(before: Project[], after: Project[]): [from: string, to: string][] {
   const [known, listed] = [sessionOwners(before), sessionOwners(after)];
-  return [...known].flatMap(([from, { tmuxSession, windowIndex }]) => {
+  return [...known].flatMap(([from, place]) => {
     if (listed.has(from)) return [];
-    const to = resolvePin(after, windowPinId(tmuxSession, windowIndex))?.window.opencodeSessionId;
+    const to = windowAt(after, place)?.window.opencodeSessionId;
     return to && !known.has(to) ? [[from, to]] : [];
   });
 }

@@ -6,7 +6,7 @@ import type { VoiceHost } from '../composer/voice/late-views.ts';
 import { boxApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useRead } from '../foundation/use-read.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { resolveSessionOwner } from '../rules/place.ts';
 import { useLive } from '../stream/use-live.ts';
 import { VoiceContext } from '../transcript/voice/in-rows.tsx';
 import { buildVoiceNoteMap, notesAt, type PendingVoiceNote, withNote } from '../transcript/voice/notes.ts';

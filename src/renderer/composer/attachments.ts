@@ -61,13 +61,13 @@ type Outcome = Pick<ComposerAttachment, 'status' | 'remotePath' | 'errorMsg'>;
 
 /** Never fails: the chip tells how it went. */
 export async function upload(
-  projectName: string,
+  project: string,
   filename: string,
   file: BlobLike,
   noPathText: string,
 ): Promise<Outcome> {
   try {
-    const remotePath = await inTurn(() => uploadDraftAttachment(projectName, { file, filename }));
+    const remotePath = await inTurn(() => uploadDraftAttachment(project, { file, filename }));
     return remotePath ? { status: 'ready', remotePath } : { status: 'error', errorMsg: noPathText };
   } catch (error) {
     return { status: 'error', errorMsg: messageOf(error) };

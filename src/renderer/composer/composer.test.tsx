@@ -12,7 +12,7 @@ import { Composer } from './composer.tsx';
 import { type ComposerController, useComposerController } from './controller.ts';
 import { moveWriting, NO_WRITING, writingAt } from './writing.ts';
 
-const SCOPE = { tmuxSession: 'shop', windowIndex: 2 };
+const PLACE = { project: 'shop', window: 2 };
 const submit = vi.fn();
 const abort = vi.fn();
 let composer: ComposerController;
@@ -31,8 +31,7 @@ function Host({ sessionId = 's', running = false, onQueuePop, ...more }: HostPro
   const transcript = useTranscriptState({ sessionId, isActive: true });
   composer = useComposerController({
     transcript,
-    historyScope: SCOPE,
-    uploadProjectName: 'shop',
+    place: PLACE,
     cwd: '/home/dev/shop',
     configDefaultModel: null,
     onQueuePop,
@@ -129,7 +128,7 @@ test('history gives the half-written text back, whatever arrives meanwhile', asy
     info: { id: 'm1', sessionID: 's', role: 'user' },
     parts: [{ id: 'p1', messageID: 'm1', type: 'text', text: ' from my phone ' }],
   };
-  appendPromptHistory(SCOPE.tmuxSession, SCOPE.windowIndex, '/audit the parser');
+  appendPromptHistory(PLACE, '/audit the parser');
   let tellCommands = (_: { name: string }[]) => {};
   const { user } = begin({
     opencodeCommands: () => new Promise(resolve => (tellCommands = resolve)),
@@ -149,7 +148,7 @@ test('history gives the half-written text back, whatever arrives meanwhile', asy
 });
 
 test('on a blank text, Up takes a pending message back before it goes into history', async () => {
-  appendPromptHistory(SCOPE.tmuxSession, SCOPE.windowIndex, 'earlier');
+  appendPromptHistory(PLACE, 'earlier');
   const onQueuePop = vi.fn(() => true);
   const { user } = begin({}, { running: true, onQueuePop });
   await user.type(field(), '{ArrowUp}');

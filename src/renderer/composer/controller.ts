@@ -16,10 +16,11 @@ import { parseSlashToken, type SlashToken } from '../rules/commands.ts';
 import { newId } from '../rules/ids.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { modelSupportsAttachments, type PlanToggle, resolvePlanToggle } from '../rules/models.ts';
+import type { Place } from '../rules/place.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
 import { agentCatalog, refreshAgentCatalog, useAgentCatalog } from './agent-catalog.ts';
 import { attachmentOf, upload } from './attachments.ts';
-import { beginRecall, type HistoryScope, promptHistory, type Recall, stepRecall } from './history.ts';
+import { beginRecall, promptHistory, type Recall, stepRecall } from './history.ts';
 import { type Found, Lookups } from './lookups.ts';
 import { type ModelChoice, useModelChoice } from './model-choice.ts';
 import {
@@ -34,9 +35,8 @@ import { patchAttachment, type Writing, type WritingPlace, writingAt } from './w
 
 export interface ComposerConfig {
   transcript: TranscriptState;
-  historyScope: HistoryScope;
-  /** Takes the uploads. Without one nothing can be attached. */
-  uploadProjectName: string | null;
+  /** Keeps the sent prompts and takes the uploads. Without one nothing can be attached. */
+  place: Place | null;
   /** The session's folder on the box, for its commands and files. */
   cwd: string;
   /** For sessions without a choice of their own. */
@@ -89,7 +89,7 @@ export class ComposerController {
       files: [],
       references: [],
       searching: false,
-      canAttach: Boolean(config.uploadProjectName),
+      canAttach: config.place !== null,
       planOn: readPlanSaved(this.transcript.sessionId),
     }));
   }
@@ -121,7 +121,7 @@ export class ComposerController {
 
   configure(config: ComposerConfig): void {
     this.config = config;
-    const canAttach = Boolean(config.uploadProjectName);
+    const canAttach = config.place !== null;
     if (canAttach !== this.fields.canAttach) this.store.setState({ canAttach });
   }
 
@@ -168,7 +168,7 @@ export class ComposerController {
     const from = this.recall;
     let to = from && stepRecall(from, direction);
     if (!from && direction < 0) {
-      const prompts = promptHistory(this.config.historyScope, this.transcript.messages);
+      const prompts = promptHistory(this.config.place, this.transcript.messages);
       to = beginRecall(prompts, this.fields.input);
     }
     if (!from && !to) return;
@@ -309,10 +309,10 @@ export class ComposerController {
   }
 
   private async attach(attachment: ComposerAttachment, file: BlobLike, noPathText: string): Promise<void> {
-    const { uploadProjectName } = this.config;
-    if (!uploadProjectName) return;
+    const { place } = this.config;
+    if (!place) return;
     this.setAttachments(held => [...held, attachment]);
-    patchAttachment(attachment.id, await upload(uploadProjectName, attachment.filename, file, noPathText));
+    patchAttachment(attachment.id, await upload(place.project, attachment.filename, file, noPathText));
   }
 }
 

@@ -3,6 +3,7 @@ import { boxApi } from '../foundation/api.ts';
 
 /** The file's path on the box, or null when the box named none. */
 export const uploadDraftAttachment = async (
-  projectName: string,
+  project: string,
   { file, filename }: { file: BlobLike; filename: string },
-): Promise<string | null> => (await boxApi().uploadBuffer({ projectName, filename, buffer: file })) || null;
+): Promise<string | null> =>
+  (await boxApi().uploadBuffer({ projectName: project, filename, buffer: file })) || null;

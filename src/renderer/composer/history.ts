@@ -2,18 +2,14 @@
 import type { Message } from '../../shared/transcript.ts';
 import { mergePromptHistory, readPromptHistory } from '../foundation/preferences.ts';
 import { concatUserMessageText, isBackgroundJobCompletionTurn } from '../rules/parts.ts';
-
-export interface HistoryScope {
-  tmuxSession: string | null;
-  windowIndex: number | null;
-}
+import type { Place } from '../rules/place.ts';
 
 /** What this device has sent from the window, then what the transcript tells of other devices too. */
-export function promptHistory({ tmuxSession, windowIndex }: HistoryScope, messages: Message[] | null) {
+export function promptHistory(place: Place | null, messages: Message[] | null) {
   const written = (messages ?? [])
     .filter(message => message.info.role === 'user' && !isBackgroundJobCompletionTurn(message))
     .map(message => concatUserMessageText(message).trim());
-  return mergePromptHistory(readPromptHistory(tmuxSession ?? '', windowIndex), written);
+  return mergePromptHistory(place ? readPromptHistory(place) : [], written);
 }
 
 /** Where the user is among the prompts, and what they had been writing. */

@@ -3,6 +3,7 @@
  * A chat's key is its session's id. Nothing of this is stored.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { onBoxLeft } from '../foundation/box-left.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
 import type { AgentMention } from './typeahead.ts';
 
@@ -18,6 +19,8 @@ export type WritingPlace = StoreApi<Writing>;
 export const NO_WRITING: Writing = { input: '', agentMentions: [], attachments: [] };
 
 const places = new Map<string, WritingPlace>();
+
+onBoxLeft(() => places.clear());
 
 export function writingAt(key: string): WritingPlace {
   if (!places.has(key))

@@ -4,7 +4,7 @@ import { takeCreated } from './created-session.ts';
 import { useStore } from './store/store.ts';
 
 test('an older box names nothing, so only a known project can be found in its answer', () => {
-  expect(takeCreated([], 'app')).toEqual({ projectName: 'app', windowIndex: undefined, sessionId: null });
+  expect(takeCreated([], 'app')).toEqual({ project: 'app', window: undefined, sessionId: null });
   expect(() => takeCreated([])).toThrow("didn't report");
 });
 

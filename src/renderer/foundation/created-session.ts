@@ -1,15 +1,11 @@
-/** A session that the box has just made, and how the window gets there. */
+/** A session that the box has just made. */
 import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import { isUnanswered, messageOf } from '../rules/failures.ts';
+import type { PlaceOrProject } from '../rules/place.ts';
 import { useStore } from './store/store.ts';
 
-export interface CreatedPlace {
-  projectName: string;
-  windowIndex?: number;
-}
-
-export interface Created extends CreatedPlace {
+export interface Created extends PlaceOrProject {
   sessionId: string | null;
 }
 
@@ -19,28 +15,21 @@ export function takeCreated(reply: CreatedSession | Project[], knownName?: strin
   const created: Partial<CreatedSession> = Array.isArray(reply) ? { projects: reply } : reply;
   const { name, sessionId, windowIndex, projects } = created;
   if (projects) useStore.getState().applyProjects(projects);
-  const projectName = knownName ?? name;
-  if (!projectName) throw new Error("The box didn't report the new session's name.");
-  const window = findWindow({ projectName, windowIndex });
+  const project = knownName ?? name;
+  if (!project) throw new Error("The box didn't report the new session's name.");
+  const listed = findWindow({ project, window: windowIndex });
   return {
-    projectName,
-    windowIndex: window?.index ?? windowIndex,
-    sessionId: sessionId ?? window?.opencodeSessionId ?? null,
+    project,
+    window: listed?.index ?? windowIndex,
+    sessionId: sessionId ?? listed?.opencodeSessionId ?? null,
   };
 }
 
-function findWindow({ projectName, windowIndex }: CreatedPlace): ProjectWindow | undefined {
+function findWindow({ project, window }: PlaceOrProject): ProjectWindow | undefined {
   const { projects } = useStore.getState();
-  const windows = projects.find(({ tmuxSession }) => tmuxSession === projectName)?.windows ?? [];
-  if (windowIndex !== undefined) return windows.find(({ index }) => index === windowIndex);
+  const windows = projects.find(({ tmuxSession }) => tmuxSession === project)?.windows ?? [];
+  if (window !== undefined) return windows.find(({ index }) => index === window);
   return windows.find(({ active }) => active) ?? windows[0];
-}
-
-/** Shows the window here at once; a box that misses it loses nothing. */
-export function landIn({ projectName, windowIndex }: CreatedPlace): void {
-  const { activateWindow, setActive } = useStore.getState();
-  if (windowIndex === undefined) setActive(projectName);
-  else activateWindow(projectName, windowIndex).catch(() => {});
 }
 
 /** Whoever starts it again after a broken line may find it there twice. */

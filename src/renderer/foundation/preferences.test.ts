@@ -15,6 +15,7 @@ import {
 
 beforeEach(() => replacePageStorage(memoryStorage()));
 
+const place = { project: 'app', window: 0 };
 const launchers = [{ id: 'vim' }];
 
 test.each([
@@ -28,17 +29,17 @@ test.each([
   [modeKey('s'), 'tui:vim', () => readSavedMode('s', launchers), 'tui:vim'],
   [modeKey('s'), 'tui:emacs', () => readSavedMode('s', launchers), 'chat'],
   [modeKey('s'), 'tui:vim', () => readSavedMode('s'), 'chat'],
-  [historyKey('app', 0), '["a",7,"b"]', () => readPromptHistory('app', 0), ['a', 'b']],
-  [historyKey('app', 0), '{"a":1}', () => readPromptHistory('app', 0), []],
+  [historyKey(place), '["a",7,"b"]', () => readPromptHistory(place), ['a', 'b']],
+  [historyKey(place), '{"a":1}', () => readPromptHistory(place), []],
 ])('%s holding %s reads as it should', (key, text, read, expected) => {
   writeText(key, text);
   expect(read()).toEqual(expected);
 });
 
 test('the prompt history keeps the last 200, each once in a row', () => {
-  for (const text of ['a', ' a ', 'b', 'a', '  ']) appendPromptHistory('app', 0, text);
-  expect(readPromptHistory('app', 0)).toEqual(['a', 'b', 'a']);
-  for (let n = 0; n < 198; n += 1) appendPromptHistory('app', 0, `prompt ${n}`);
-  expect([readPromptHistory('app', 0).length, readPromptHistory('app', 0)[0]]).toEqual([200, 'b']);
+  for (const text of ['a', ' a ', 'b', 'a', '  ']) appendPromptHistory(place, text);
+  expect(readPromptHistory(place)).toEqual(['a', 'b', 'a']);
+  for (let n = 0; n < 198; n += 1) appendPromptHistory(place, `prompt ${n}`);
+  expect([readPromptHistory(place).length, readPromptHistory(place)[0]]).toEqual([200, 'b']);
   expect(mergePromptHistory(['a', 'b'], ['b', 'c', '', 'c', 'a'])).toEqual(['a', 'b', 'c', 'a']);
 });

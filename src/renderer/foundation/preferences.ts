@@ -1,6 +1,7 @@
 /** Small things that this device remembers and the box doesn't keep. Storage that fails gives the default. */
 import type { ModelRef } from '../../shared/config.ts';
 import { modelRefIn } from '../rules/models.ts';
+import type { Place } from '../rules/place.ts';
 import { isObj } from '../rules/values.ts';
 import { readJson, readText, writeJson, writeText } from './page-storage.ts';
 
@@ -10,15 +11,9 @@ export const activeSessionKey = 'brelo:lastActiveSession';
 const planKey = (sessionId: string): string => `brelo:chat:${sessionId}:plan`;
 export const delegateModelKey = (projectKey: string): string => `brelo:delegate:${projectKey}:model`;
 export const modeKey = (sessionId: string): string => `brelo:session:${sessionId}:mode`;
-export const historyKey = (tmuxSession: string, windowIndex: number): string =>
-  `brelo:window:${tmuxSession}:${windowIndex}:history`;
+export const historyKey = ({ project, window }: Place): string => `brelo:window:${project}:${window}:history`;
 
-interface SavedActiveSession {
-  project: string;
-  window: number;
-}
-
-export function readSavedActiveSession(): SavedActiveSession | null {
+export function readSavedActiveSession(): Place | null {
   const saved = readJson(activeSessionKey);
   if (!isObj(saved)) return null;
   const { project, window } = saved;
@@ -26,7 +21,7 @@ export function readSavedActiveSession(): SavedActiveSession | null {
   return isSound ? { project, window: window as number } : null;
 }
 
-export const writeSavedActiveSession = (session: SavedActiveSession | null): void =>
+export const writeSavedActiveSession = (session: Place | null): void =>
   session ? writeJson(activeSessionKey, session) : writeText(activeSessionKey, null);
 
 export const readPlanSaved = (sessionId: string): boolean => readText(planKey(sessionId)) === '1';
@@ -53,22 +48,17 @@ export function readSavedMode(sessionId: string, launchers: { id: string }[] = [
 export const writeSavedMode = (sessionId: string, mode: SessionMode): void =>
   writeText(modeKey(sessionId), mode);
 
-export function readPromptHistory(tmuxSession: string, windowIndex: number | null | undefined): string[] {
-  if (!tmuxSession || windowIndex == null) return [];
-  const saved = readJson(historyKey(tmuxSession, windowIndex));
+export function readPromptHistory(place: Place): string[] {
+  const saved = readJson(historyKey(place));
   return Array.isArray(saved) ? saved.filter(item => typeof item === 'string') : [];
 }
 
-export function appendPromptHistory(
-  tmuxSession: string,
-  windowIndex: number | null | undefined,
-  text: string,
-): void {
+export function appendPromptHistory(place: Place, text: string): void {
   const prompt = text.trim();
-  if (!tmuxSession || windowIndex == null || !prompt) return;
-  const held = readPromptHistory(tmuxSession, windowIndex);
+  if (!prompt) return;
+  const held = readPromptHistory(place);
   if (held.at(-1) === prompt) return;
-  writeJson(historyKey(tmuxSession, windowIndex), [...held, prompt].slice(-HISTORY_MAX));
+  writeJson(historyKey(place), [...held, prompt].slice(-HISTORY_MAX));
 }
 
 /** The stored prompts, then the transcript's, without blanks and without one that follows itself. */

@@ -17,7 +17,7 @@ import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
 import { MOD_KEY, voiceUi } from '../foundation/platform.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useElementWidth } from '../foundation/use-element-width.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { resolveSessionOwner } from '../rules/place.ts';
 import { CallButton } from './call-button.tsx';
 import { ContextPill, type StaleCache } from './context-pill.tsx';
 import { BranchChip, ChecksChip, ConnectOffer } from './forge/chips.tsx';

@@ -213,8 +213,8 @@ const ScratchPlace = ({ draft, start, proposal, onPickRoot }: ScratchPlaceProps)
       ariaLabel="Project name"
       placeholder="Project name"
       mono={false}
-      value={draft.projectName}
-      onChange={({ target }) => start.update({ projectName: target.value })}
+      value={draft.scratchName}
+      onChange={({ target }) => start.update({ scratchName: target.value })}
     />
     <p className={styles.preview}>
       ↳ {draft.scratchRoot}/{proposal?.name} ·{' '}
@@ -234,10 +234,10 @@ function useWorktrees(cwd: string): Worktree[] {
 }
 
 /** The folder's name that the box would give a scratch project. */
-function useNameProposal({ scratch, projectName, scratchRoot }: SessionDraft): NameProposal | null {
+function useNameProposal({ scratch, scratchName, scratchRoot }: SessionDraft): NameProposal | null {
   const { data, loading } = useRead(
-    scratch ? JSON.stringify([projectName, scratchRoot]) : null,
-    () => boxApi().sessionsProposeName({ kind: 'scratch', hint: projectName, root: scratchRoot }),
+    scratch ? JSON.stringify([scratchName, scratchRoot]) : null,
+    () => boxApi().sessionsProposeName({ kind: 'scratch', hint: scratchName, root: scratchRoot }),
     { debounceMs: PROPOSAL_DEBOUNCE_MS },
   );
   // The last one stays while the user types.

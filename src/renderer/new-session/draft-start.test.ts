@@ -6,8 +6,10 @@ import { startPairedPage } from '../../../test/support/paired-page.ts';
 import { httpApi } from '../box/http-api.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
 import { readPlanSaved } from '../foundation/preferences.ts';
+import { activeSession } from '../foundation/store/selectors.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { windowAt } from '../rules/place.ts';
 import { type DraftStart, startOf } from './draft-start.ts';
 
 const INFRA = '/home/dev/projects/infra';
@@ -74,8 +76,8 @@ test('a new project in a folder, and its chat gets the prompt with everything th
   expect(asked()[0]).toEqual(['tmux:new-session', { ...project, createDir: true }]);
   const [window] = store().projects[0]!.windows;
   expect(store()).toMatchObject({ activeProjectName: 'new', activeDraftId: null, drafts: [] });
-  expect(store().autoSubmitPrompt).toMatchObject({
-    sid: window!.opencodeSessionId,
+  const prompt = store().autoSubmitPrompts[window!.opencodeSessionId!]!;
+  expect(prompt).toMatchObject({
     text: 'Total the sums',
     model,
     plan: true,
@@ -83,13 +85,13 @@ test('a new project in a folder, and its chat gets the prompt with everything th
       { id: 'a', status: 'ready', asPathRef: true, remotePath: expect.stringMatching(/sums\.csv$/) },
     ],
   });
-  expect(store().autoSubmitPrompt!.attachments![0]).not.toHaveProperty('file');
+  expect(prompt.attachments![0]).not.toHaveProperty('file');
 });
 
 test('a folder whose worktrees the box can’t list counts as no repository', async () => {
   await openInfra();
   box.fail('git:list-worktrees', 'fatal: not a git repository');
-  await open({ projectName: 'infra' }, { cwd: INFRA, wantWorktree: true, input: 'Go' }).submit();
+  await open({ project: 'infra' }, { cwd: INFRA, wantWorktree: true, input: 'Go' }).submit();
   expect(asked()).toEqual([
     ['tmux:new-window', { sessionName: 'infra', windowName: 'go', cwd: INFRA, chatMode: true }],
   ]);
@@ -98,7 +100,7 @@ test('a folder whose worktrees the box can’t list counts as no repository', as
 test('a worktree of its own in a project', async () => {
   await openInfra();
   const patch = { cwd: INFRA, wantWorktree: true, input: 'README.md is old' };
-  const start = open({ projectName: 'infra' }, { ...patch, worktreeBranch: '--force' });
+  const start = open({ project: 'infra' }, { ...patch, worktreeBranch: '--force' });
   await start.submit();
   expect([asked(), start.store.getState().error]).toEqual([[], expect.stringContaining('branch name')]);
 
@@ -123,15 +125,15 @@ test('a scratch project needs no prompt', async () => {
   const start = open('new-project', {});
   await start.setup.scan();
   start.startScratch();
-  expect(start.draft!.projectName).toMatch(/^[a-z]+-[a-z]+-[a-z]+$/);
-  start.update({ projectName: 'My Site' });
+  expect(start.draft!.scratchName).toMatch(/^[a-z]+-[a-z]+-[a-z]+$/);
+  start.update({ scratchName: 'My Site' });
   await start.submit();
   const root = '/home/dev/projects';
   expect(asked()).toMatchObject([
     ['project:create-scratch', { root, name: 'My Site' }],
     ['tmux:new-session', { cwd: `${root}/my-site`, createDir: false }],
   ]);
-  expect(store()).toMatchObject({ activeProjectName: 'my-site', autoSubmitPrompt: null, drafts: [] });
+  expect(store()).toMatchObject({ activeProjectName: 'my-site', autoSubmitPrompts: {}, drafts: [] });
 });
 
 test.each<[string, () => void, string]>([
@@ -146,7 +148,7 @@ test.each<[string, () => void, string]>([
   const start = open('new-project', { cwd: INFRA, input: 'Total the sums', attachments });
   await start.submit();
   expect(start.store.getState().error).toContain(error);
-  expect(store()).toMatchObject({ activeDraftId: start.draft!.id, autoSubmitPrompt: null, appToasts: [] });
+  expect(store()).toMatchObject({ activeDraftId: start.draft!.id, autoSubmitPrompts: {}, appToasts: [] });
   expect(start.draft).toMatchObject({ input: 'Total the sums', submitting: false });
   expect(start.draft!.attachments[0]!.file).toBe(attachments[0]!.file);
 });
@@ -158,7 +160,7 @@ test('a prompt that no chat can take stays in the sidebar, and the user hears of
     const projects = [{ tmuxSession: 'infra', defaultCwd: INFRA, windows }];
     return { name: 'infra', sessionId: null, windowIndex: 1, projects } as never;
   });
-  const start = open({ projectName: 'infra' }, { cwd: INFRA, input: 'Precious words' });
+  const start = open({ project: 'infra' }, { cwd: INFRA, input: 'Precious words' });
   const sending = start.submit();
   // Even when it was discarded meanwhile.
   store().dismissDraft(start.draft!.id);
@@ -178,18 +180,34 @@ test('what is written while the session is made goes into its composer, unsent',
   held.end();
   await sending;
   expect(asked()).toHaveLength(1);
-  const sid = store().projects[0]!.windows[0]!.opencodeSessionId;
-  expect(store().autoSubmitPrompt).toMatchObject({ sid, text: 'Fix the login' });
-  expect(store().seedPrompt).toEqual({ sid, text: 'and then' });
+  const sid = store().projects[0]!.windows[0]!.opencodeSessionId!;
+  expect(store().autoSubmitPrompts[sid]).toMatchObject({ text: 'Fix the login' });
+  expect(store().seedPrompts).toEqual({ [sid]: 'and then' });
+});
+
+test('sessions that are ready at once each keep their prompt, and only the awaited one comes into sight', async () => {
+  await openInfra();
+  const held = box.hold('tmux:new-window');
+  const sending = ['Fix the login', 'Total the sums'].map(input =>
+    open({ project: 'infra' }, { cwd: INFRA, input }).submit(),
+  );
+  await held.arrived();
+  held.end();
+  await Promise.all(sending);
+  const prompts = Object.values(store().autoSubmitPrompts).map(({ text }) => text);
+  expect(prompts.sort()).toEqual(['Fix the login', 'Total the sums']);
+  const shown = windowAt(store().projects, activeSession(store())!)!.window;
+  expect(store().autoSubmitPrompts[shown.opencodeSessionId!]!.text).toBe('Total the sums');
+  expect(store().drafts).toEqual([]);
 });
 
 test('who has gone elsewhere hears that the session could not be made', async () => {
   await openInfra();
   const held = box.hold('tmux:new-window');
   box.fail('tmux:new-window', 'No room left');
-  const start = open({ projectName: 'infra' }, { cwd: INFRA, input: 'Fix the login' });
+  const start = open({ project: 'infra' }, { cwd: INFRA, input: 'Fix the login' });
   const sending = start.submit();
-  store().setActive('infra', 0);
+  store().setActive({ project: 'infra', window: 0 });
   held.end();
   await sending;
   expect(store().activeDraftId).toBeNull();
@@ -253,7 +271,7 @@ test('a fan-out opens a window for each worktree, and a refused prompt leaves th
 test.each<[string, Partial<SessionDraft>, (start: DraftStart) => Promise<unknown>]>([
   [
     'without a prompt',
-    { scratch: true, scratchRoot: '/home/dev', projectName: 'notes' },
+    { scratch: true, scratchRoot: '/home/dev', scratchName: 'notes' },
     start => start.submit(),
   ],
   ['of a fan-out', { input: 'Go' }, start => start.submitFanOut(INFRA, [{ path: INFRA, branch: 'main' }])],

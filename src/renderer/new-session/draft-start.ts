@@ -42,7 +42,7 @@ export class DraftStart {
   startScratch = (): void =>
     this.update({
       scratch: true,
-      projectName: generateProjectName(),
+      scratchName: generateProjectName(),
       scratchRoot: this.setup.fields.proposedRoot,
     });
 

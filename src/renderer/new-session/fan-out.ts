@@ -3,7 +3,8 @@
 import { agentCatalog } from '../composer/agent-catalog.ts';
 import { type Worktree, worktreeName } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
-import { creationFailureText, landIn, takeCreated } from '../foundation/created-session.ts';
+import { creationFailureText, takeCreated } from '../foundation/created-session.ts';
+import { beginLanding } from '../foundation/landing.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { resolvePlanToggle } from '../rules/models.ts';
@@ -13,6 +14,7 @@ const tell = (message: string) => useStore.getState().pushAppToast({ tone: 'erro
 
 /** Throws while the draft is still on show. What fails after that is told by a toast, and the draft stays. */
 export async function fanOut(draft: SessionDraft, folder: string, worktrees: Worktree[]): Promise<void> {
+  const land = beginLanding();
   const [first, ...others] = worktrees.map(worktree => ({
     cwd: worktree.path,
     windowName: worktreeName(worktree),
@@ -22,17 +24,17 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
   const created = takeCreated(await boxApi().tmuxNewSession({ nameHint: folder, ...first }));
   for (const window of others) {
     await boxApi()
-      .tmuxNewWindow({ sessionName: created.projectName, ...window })
+      .tmuxNewWindow({ sessionName: created.project, ...window })
       .catch(error =>
         tell(`Couldn't open a session for ${window.windowName}: ${creationFailureText(error)}`),
       );
   }
   await useStore.getState().refresh();
   keepChoices(draft, created.sessionId);
-  landIn(created);
+  land(created);
 
   try {
-    if (draft.input.trim()) await sendPrompt(draft, created.projectName, created.sessionId);
+    if (draft.input.trim()) await sendPrompt(draft, created.project, created.sessionId);
     useStore.getState().dismissDraft(draft.id);
   } catch (error) {
     keepDraft(draft);
@@ -40,9 +42,9 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
   }
 }
 
-async function sendPrompt(draft: SessionDraft, projectName: string, sessionId: string | null): Promise<void> {
+async function sendPrompt(draft: SessionDraft, project: string, sessionId: string | null): Promise<void> {
   if (!sessionId) throw new Error("The box didn't report its chat.");
-  const uploads = await uploadAttachments(draft, projectName);
+  const uploads = await uploadAttachments(draft, project);
   const files = uploads.map(({ remotePath = '', mime, filename }) => ({ remotePath, mime, filename }));
   const { on, agent } = resolvePlanToggle(agentCatalog().agents, draft.plan);
   const model = draft.model ?? undefined;

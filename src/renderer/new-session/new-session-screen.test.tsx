@@ -29,7 +29,7 @@ const open = (mode: Parameters<ReturnType<typeof store>['createDraft']>[0]) => {
 };
 
 test('a prompt is written and sent by the keyboard, and no key of an input method sends or discards it', async () => {
-  const { draftId } = open({ projectName: 'app' });
+  const { draftId } = open({ project: 'app' });
   const prompt = screen.getByLabelText('Prompt');
   expect(document.activeElement).toBe(prompt);
   await userEvent.keyboard('修正{Shift>}{Enter}{/Shift}');

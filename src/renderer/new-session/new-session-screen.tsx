@@ -94,9 +94,9 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
 
 /** A session in a project begins where the project lives. */
 function useDefaultFolder({ id, mode, cwd }: SessionDraft): void {
-  const projectName = mode === 'new-project' ? null : mode.projectName;
+  const name = mode === 'new-project' ? null : mode.project;
   const folder = useStore(({ projects }) => {
-    const project = projects.find(({ tmuxSession }) => tmuxSession === projectName);
+    const project = projects.find(({ tmuxSession }) => tmuxSession === name);
     return project?.defaultCwd || project?.windows[0]?.paneCurrentPath || '';
   });
   useEffect(() => {

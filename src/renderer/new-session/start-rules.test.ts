@@ -9,12 +9,12 @@ import {
   typedSince,
 } from './start-rules.ts';
 
-const inProject = { mode: { projectName: 'app' }, scratch: false, input: '', projectName: '' };
+const inProject = { mode: { project: 'app' }, scratch: false, input: '', scratchName: '' };
 const fresh = { ...inProject, mode: 'new-project' as const };
-const scratch = { ...fresh, scratch: true, projectName: 'quiet-harbor' };
+const scratch = { ...fresh, scratch: true, scratchName: 'quiet-harbor' };
 const prompt = { input: 'Fix it' };
 
-type Draft = Pick<SessionDraft, 'mode' | 'scratch' | 'input' | 'projectName' | 'submitting'>;
+type Draft = Pick<SessionDraft, 'mode' | 'scratch' | 'input' | 'scratchName' | 'submitting'>;
 
 test.each<[string, Draft, boolean | null, string | undefined, string, string]>([
   ['a blank prompt', inProject, true, undefined, 'nothing', 'off: Start a session'],
@@ -41,7 +41,7 @@ test.each<[string, Draft, boolean | null, string | undefined, string, string]>([
   // The box may still find a name for it, or say why not.
   [
     'one without a name',
-    { ...scratch, projectName: ' ' },
+    { ...scratch, scratchName: ' ' },
     true,
     undefined,
     'starts',

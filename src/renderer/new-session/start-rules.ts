@@ -7,7 +7,7 @@ export const isHomeFolder = (cwd: string): boolean => cwd === '' || cwd === '~';
 
 export const folderLabel = (cwd: string): string => (isHomeFolder(cwd) ? 'Home' : basename(cwd));
 
-type Startable = Pick<SessionDraft, 'mode' | 'scratch' | 'input' | 'projectName' | 'submitting'>;
+type Startable = Pick<SessionDraft, 'mode' | 'scratch' | 'input' | 'scratchName' | 'submitting'>;
 
 /** A scratch project is worth making without a prompt. `canName`: the box can name a new project; null is unknown. */
 export const mayStart = ({ mode, scratch, input, submitting }: Startable, canName: boolean | null): boolean =>
@@ -15,10 +15,10 @@ export const mayStart = ({ mode, scratch, input, submitting }: Startable, canNam
 
 /** `proposed` is the folder's name that the box would give a scratch project, if it has told. */
 export function describeStart(draft: Startable, canName: boolean | null, proposed: string | undefined) {
-  const { mode, scratch, input, projectName, submitting } = draft;
+  const { mode, scratch, input, scratchName, submitting } = draft;
   const label = scratch && input.trim() === '' ? 'Create workspace' : 'Start a session';
   const isChecking = mode === 'new-project' && canName === null;
-  const hasName = !scratch || (proposed ?? projectName.trim()) !== '';
+  const hasName = !scratch || (proposed ?? scratchName.trim()) !== '';
   return {
     label,
     title: submitting ? 'Starting…' : isChecking ? 'Checking your box…' : label,

@@ -2,7 +2,8 @@
 
 import { uploadDraftAttachment } from '../composer/draft-upload.ts';
 import { boxApi } from '../foundation/api.ts';
-import { landIn, takeCreated } from '../foundation/created-session.ts';
+import { takeCreated } from '../foundation/created-session.ts';
+import { beginLanding } from '../foundation/landing.ts';
 import { writePlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -32,21 +33,22 @@ export function keepChoices({ model, plan }: SessionDraft, sessionId: string | n
 
 /** The draft is as it was when the user sent it. Whatever fails on the way leaves it in the sidebar. */
 export async function startSession(draft: SessionDraft): Promise<void> {
+  const land = beginLanding();
   const created = await createWindow(draft, await prepareFolder(draft));
   const { sessionId } = created;
   const prompt = draft.input.trim();
-  const attachments = sessionId && prompt ? await uploadAttachments(draft, created.projectName) : [];
+  const attachments = sessionId && prompt ? await uploadAttachments(draft, created.project) : [];
   const late = typedSince(draft.input, draftCalled(draft.id)?.input ?? draft.input);
 
   const { setAutoSubmitPrompt, setSeedPrompt, dismissDraft, pushAppToast } = useStore.getState();
   if (sessionId && prompt) {
     const { model, plan } = draft;
-    setAutoSubmitPrompt({ sid: sessionId, text: prompt, ...(model && { model }), plan, attachments });
+    setAutoSubmitPrompt(sessionId, { text: prompt, ...(model && { model }), plan, attachments });
   }
   if (!prompt) keepChoices(draft, sessionId);
-  if (sessionId && late) setSeedPrompt({ sid: sessionId, text: late });
+  if (sessionId && late) setSeedPrompt(sessionId, late);
 
-  landIn(created);
+  land(created);
   if (sessionId || !(prompt || late)) return dismissDraft(draft.id);
   keepDraft(draft);
   pushAppToast({ tone: 'error', message: UNSENT_TEXT });
@@ -60,10 +62,10 @@ interface StartFolder {
 }
 
 async function prepareFolder(draft: SessionDraft): Promise<StartFolder> {
-  const { scratch, projectName, scratchRoot, wantWorktree, worktreeBranch, cwd } = draft;
+  const { scratch, scratchName, scratchRoot, wantWorktree, worktreeBranch, cwd } = draft;
   if (scratch) {
-    refuse(projectNameProblem(projectName));
-    const { path } = await boxApi().projectCreateScratch({ root: scratchRoot, name: projectName });
+    refuse(projectNameProblem(scratchName));
+    const { path } = await boxApi().projectCreateScratch({ root: scratchRoot, name: scratchName });
     return { cwd: path, isNew: false };
   }
   // Asked anew: an agent must not get the main folder because the screen couldn't tell yet.
@@ -89,22 +91,19 @@ function refuse(problem: string | null): void {
 
 async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, isNew }: StartFolder) {
   if (mode === 'new-project') return createProject(cwd, isNew);
-  const { projectName } = mode;
+  const { project } = mode;
   const reply = await boxApi().tmuxNewWindow({
-    sessionName: projectName,
+    sessionName: project,
     windowName: promptWindowName(input),
     cwd,
     chatMode: true,
     ...(worktreePath && { worktreePath }),
   });
-  return takeCreated(reply, projectName);
+  return takeCreated(reply, project);
 }
 
 /** One after the other. A file that the user adds or takes away before its turn counts. */
-export async function uploadAttachments(
-  draft: SessionDraft,
-  projectName: string,
-): Promise<ComposerAttachment[]> {
+export async function uploadAttachments(draft: SessionDraft, project: string): Promise<ComposerAttachment[]> {
   const held = () => draftCalled(draft.id)?.attachments ?? draft.attachments;
   const mark = (id: string, status: ComposerAttachment['status']) =>
     useStore.getState().updateDraft(draft.id, {
@@ -117,8 +116,7 @@ export async function uploadAttachments(
     const { file, ...attachment } = next;
     mark(next.id, 'uploading');
     try {
-      const remotePath =
-        file && (await uploadDraftAttachment(projectName, { file, filename: next.filename }));
+      const remotePath = file && (await uploadDraftAttachment(project, { file, filename: next.filename }));
       if (!remotePath) throw new Error(`Failed to upload ${next.filename}`);
       uploaded.push({ ...attachment, status: 'ready', remotePath });
       mark(next.id, 'ready');

@@ -2,9 +2,11 @@
 import { createStore } from 'zustand/vanilla';
 import type { BoxReply, ProbedRepo } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
-import { type CreatedPlace, creationFailureText, landIn } from '../foundation/created-session.ts';
+import { creationFailureText } from '../foundation/created-session.ts';
+import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { basename, homeRelativePath } from '../rules/paths.ts';
+import type { PlaceOrProject } from '../rules/place.ts';
 import { createProject } from './create.ts';
 
 type Probe = BoxReply<'forge:probe'>;
@@ -66,7 +68,7 @@ export class WorkspaceSetup {
     progress: null,
   }));
   /** In the order they were made. */
-  private created: CreatedPlace[] = [];
+  private created: PlaceOrProject[] = [];
   private scans = 0;
 
   constructor(private readonly draftId: string) {}
@@ -113,29 +115,31 @@ export class WorkspaceSetup {
   /** One after the other, in the rows' order. */
   private async createAll(chosen: ProbedRepo[]): Promise<void> {
     if (chosen.length === 0 || this.fields.progress) return;
+    const land = beginLanding();
     // Else the screen would go with the draft as soon as an empty box has its first project.
     useStore.getState().updateDraft(this.draftId, { submitting: true });
     this.store.setState({
       progress: Object.fromEntries(chosen.map(({ path }) => [path, { phase: 'queued' }])),
     });
     for (const { path } of chosen) await this.create(path);
-    this.landWhenAllAreReady();
+    this.finishWhenAllAreReady(land);
   }
 
   retry = async (path: string): Promise<void> => {
+    const land = beginLanding();
     await this.create(path);
-    this.landWhenAllAreReady();
+    this.finishWhenAllAreReady(land);
   };
 
-  finish = (): void => {
+  finish = (land = beginLanding()): void => {
     const [first] = this.created;
-    if (first) landIn(first);
+    if (first) land(first);
     useStore.getState().dismissDraft(this.draftId);
   };
 
-  private landWhenAllAreReady(): void {
+  private finishWhenAllAreReady(land: ReturnType<typeof beginLanding>): void {
     const { progress } = this.fields;
-    if (isSettled(progress) && !hasFailed(progress)) this.finish();
+    if (isSettled(progress) && !hasFailed(progress)) this.finish(land);
   }
 
   private async create(path: string): Promise<void> {

@@ -65,7 +65,7 @@ export function useKeepRunInSidebar(onClosePane: () => void, onChanged: () => vo
     // The page shows the window whether or not the box follows.
     useStore
       .getState()
-      .activateWindow(kept.tmuxSession, kept.windowIndex)
+      .activateWindow({ project: kept.tmuxSession, window: kept.windowIndex })
       .catch(() => {});
   });
 }

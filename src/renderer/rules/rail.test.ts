@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Project, ProjectWindow, RailNode } from '../../shared/workspace.ts';
-import {
-  parsePinId,
-  virtualRowStatus,
-  type WindowStatus,
-  windowRowStatus,
-  windowsInRailOrder,
-} from './rail.ts';
+import { virtualRowStatus, type WindowStatus, windowRowStatus, windowsInRailOrder } from './rail.ts';
 
 test('the order of sessions follows the tree and loses no window', () => {
   const node = (windowIndex: number | null, ...children: RailNode[]) =>
@@ -20,14 +14,6 @@ test('the order of sessions follows the tree and loses no window', () => {
   };
   expect(windowsInRailOrder(project).map(({ index }) => index)).toEqual([2, 3, 0]);
 });
-
-test.each([
-  ['a/b/3', { tmuxSession: 'a/b', windowIndex: 3 }],
-  ['/3', null],
-  ['a/', null],
-  ['a/-1', null],
-  ['a/1.5', null],
-])('the pin %s', (pinId, place) => expect(parsePinId(pinId)).toEqual(place));
 
 const own = (fields: Partial<WindowStatus>): WindowStatus => ({
   running: false,

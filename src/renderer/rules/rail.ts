@@ -6,6 +6,7 @@ import type {
   RailNode,
   WindowStatusRollup,
 } from '../../shared/workspace.ts';
+import type { ListedWindow, Place } from './place.ts';
 
 /** One session window, as the sidebar tells it. */
 export interface WindowStatus {
@@ -21,35 +22,13 @@ export const OPEN_SESSION_FAILED = "Couldn't open this session.";
 export const OUTSIDE_LABEL = 'started outside Brelo';
 export const OUTSIDE_TITLE = 'Driven from outside Brelo (a script or another tool)';
 
-/** Pinned and recent windows are lists of these. */
-export const windowPinId = (tmuxSession: string, windowIndex: number): string =>
-  `${tmuxSession}/${windowIndex}`;
-
 /** Names a terminal for as long as it is mounted. No name can hold the character between the pieces. */
-export const terminalMountKey = (tmuxSession: string, windowIndex: number, modeId: string): string =>
-  [tmuxSession, windowIndex, modeId].join('\0');
-
-/** Splits at the last slash, since a project's name may hold some itself. */
-export function parsePinId(pinId: string): { tmuxSession: string; windowIndex: number } | null {
-  const [, tmuxSession, index] = /^(.+)\/(\d+)$/s.exec(pinId) ?? [];
-  return tmuxSession && index ? { tmuxSession, windowIndex: Number(index) } : null;
-}
-
-export interface SessionPlace {
-  project: Project;
-  window: ProjectWindow;
-}
-
-export function resolvePin(projects: Project[], pinId: string): SessionPlace | null {
-  const pin = parsePinId(pinId);
-  const project = pin && projects.find(({ tmuxSession }) => tmuxSession === pin.tmuxSession);
-  const window = project?.windows.find(({ index }) => index === pin?.windowIndex);
-  return project && window ? { project, window } : null;
-}
+export const terminalMountKey = ({ project, window }: Place, modeId: string): string =>
+  [project, window, modeId].join('\0');
 
 /** The node of a window that the box's tree lacks. */
-export const windowNode = (window: ProjectWindow, projectName: string): RailNode => ({
-  key: `window:${projectName}:${window.index}`,
+export const windowNode = (window: ProjectWindow, project: string): RailNode => ({
+  key: `window:${project}:${window.index}`,
   sessionId: window.opencodeSessionId,
   kind: 'window',
   windowIndex: window.index,
@@ -82,7 +61,7 @@ export function windowsInRailOrder(project: Project): ProjectWindow[] {
 }
 
 /** Every session in the order in which the sidebar and the shortcuts step through them. */
-export const flatSessions = (projects: Project[]): SessionPlace[] =>
+export const flatSessions = (projects: Project[]): ListedWindow[] =>
   projects.flatMap(project => windowsInRailOrder(project).map(window => ({ project, window })));
 
 /** A conversation that a provider's limit stopped shows so, unless it also waits for the user. */

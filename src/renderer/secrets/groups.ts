@@ -1,25 +1,25 @@
 /** Whom each secret belongs to, and which wider one it takes the place of. */
 import type { SecretMeta, SecretScope, SecretSessionInfo } from '../../shared/box-services.ts';
 import type { Project } from '../../shared/workspace.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { type Place, placeOf, resolveSessionOwner } from '../rules/place.ts';
 import { strOrNull } from '../rules/values.ts';
 
 export interface ChatWindow {
   sessionID: string;
   label: string;
-  tmuxSession: string;
-  windowIndex: number;
+  place: Place;
 }
 
 export const listChatWindows = (projects: Project[]): ChatWindow[] =>
-  projects.flatMap(({ tmuxSession, windows }) =>
-    windows.flatMap(({ opencodeSessionId: sessionID, name, index }) =>
-      sessionID ? [{ sessionID, label: `${tmuxSession} / ${name}`, tmuxSession, windowIndex: index }] : [],
-    ),
+  projects.flatMap(project =>
+    project.windows.flatMap(window => {
+      const [sessionID, place] = [window.opencodeSessionId, placeOf({ project, window })];
+      return sessionID ? [{ sessionID, label: `${place.project} / ${window.name}`, place }] : [];
+    }),
   );
 
 const sessionProject = (projects: Project[], { sessionID }: SecretMeta): string | undefined =>
-  resolveSessionOwner(projects, sessionID ?? '')?.tmuxSession;
+  resolveSessionOwner(projects, sessionID ?? '')?.project;
 
 const shortSessionId = (id: string): string => (id.length <= 14 ? id : `${id.slice(0, 8)}…${id.slice(-4)}`);
 

@@ -62,9 +62,9 @@ export function useAllSecrets() {
     );
   }
 
-  async function openChat({ tmuxSession, windowIndex, label }: ChatWindow): Promise<boolean> {
+  async function openChat({ place, label }: ChatWindow): Promise<boolean> {
     try {
-      await useStore.getState().activateWindow(tmuxSession, windowIndex);
+      await useStore.getState().activateWindow(place);
       return true;
     } catch (error) {
       setActionError(`Couldn't open ${label}: ${wordsFor(error, REQUEST_FAILED)}`);

@@ -4,11 +4,7 @@ import type { RunChat } from '../routines/in-chat/binding.ts';
 
 /** A session's chat, with its files beside it. */
 export const ChatScreen = (props: ChatPanelProps) => (
-  <ExplorerSplit
-    sessionId={props.sessionId}
-    cwd={props.cwd}
-    active={props.isActive && props.tmuxSession !== null}
-  >
+  <ExplorerSplit sessionId={props.sessionId} cwd={props.cwd} active={props.isActive && props.place !== null}>
     <ChatPanel {...props} />
   </ExplorerSplit>
 );

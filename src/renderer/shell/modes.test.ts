@@ -23,7 +23,7 @@ test.each([
   ['a', '', 'a'],
 ])('of the visited %s with %s active, %s stay', (visited, active, kept) => {
   const projects = [project('one', 'a b'), project('two', 'c -')];
-  expect(keepVisited(visited.split(' '), projects, active || null).join(' ')).toBe(kept);
+  expect(keepVisited(visited.split(' '), projects, active ? [active] : []).join(' ')).toBe(kept);
 });
 
 test('a window keeps one plain terminal and one for each agent, in the order they were shown', () => {

@@ -1,30 +1,24 @@
 /** Which panels the shell keeps, and which of them the user sees. */
 import type { LauncherRow, PtySpawn } from '../../shared/box-calls.ts';
-import type { Project, ProjectWindow } from '../../shared/workspace.ts';
+import type { Project } from '../../shared/workspace.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
+import { type ListedWindow, type Place, placeOf, windowAt } from '../rules/place.ts';
 import { terminalMountKey } from '../rules/rail.ts';
 import { listOf } from '../rules/values.ts';
-
-export interface ActiveWindow {
-  project: Project;
-  window: ProjectWindow;
-}
 
 export function findActiveWindow(
   projects: Project[],
   activeProjectName: string | null,
   activeWindowByProject: Record<string, number>,
-): ActiveWindow | null {
-  const project = projects.find(({ tmuxSession }) => tmuxSession === activeProjectName);
-  const index = project && activeWindowByProject[project.tmuxSession];
-  const window = project?.windows.find(candidate => candidate.index === index);
-  return project && window ? { project, window } : null;
+): ListedWindow | null {
+  const window = activeWindowByProject[activeProjectName ?? ''];
+  if (activeProjectName === null || window === undefined) return null;
+  return windowAt(projects, { project: activeProjectName, window });
 }
 
 /** A terminal that was shown once stays mounted, with its process on the box. */
 export interface TerminalMount {
-  tmuxSession: string;
-  windowIndex: number;
+  place: Place;
   /** "terminal", or the id of the agent that runs in it. */
   modeId: string;
   cwd: string;
@@ -43,31 +37,31 @@ export const launcherSpawnPayload = ({ id, flags }: LauncherRow): PtySpawn['laun
 
 export function registerMountedTerminal(
   mounts: TerminalMounts,
-  { project, window }: ActiveWindow,
+  { project, window }: ListedWindow,
   mode: SessionMode,
 ): TerminalMounts {
   if (mode === 'chat') return mounts;
   const mount: TerminalMount = {
-    tmuxSession: project.tmuxSession,
-    windowIndex: window.index,
+    place: placeOf({ project, window }),
     modeId: modeIdOf(mode),
     cwd: window.paneCurrentPath,
     tmuxTarget: window.opencodeSessionId ? undefined : `${project.tmuxSession}:${window.index}`,
   };
-  const key = terminalMountKey(mount.tmuxSession, mount.windowIndex, mount.modeId);
+  const key = terminalMountKey(mount.place, mount.modeId);
   const held = mounts.get(key);
   if (held && held.cwd === mount.cwd && held.tmuxTarget === mount.tmuxTarget) return mounts;
   return new Map(mounts).set(key, mount);
 }
 
-/** The visited chats that still have a window, and the one being opened. */
+/** The visited chats that still have a window, and those being opened. */
 export function keepVisited(
   visited: readonly string[],
   projects: Project[],
-  activeSessionId: string | null,
+  /** The session in front, and those with a first prompt to send. */
+  wanted: readonly string[],
 ): readonly string[] {
   const live = new Set(projects.flatMap(({ windows }) => windows.map(window => window.opencodeSessionId)));
-  const kept = visited.filter(sessionId => sessionId === activeSessionId || live.has(sessionId));
-  if (activeSessionId && !kept.includes(activeSessionId)) return [...kept, activeSessionId];
-  return kept.length === visited.length ? visited : kept;
+  const kept = visited.filter(sessionId => wanted.includes(sessionId) || live.has(sessionId));
+  const opened = wanted.filter(sessionId => !kept.includes(sessionId));
+  return opened.length === 0 && kept.length === visited.length ? visited : [...kept, ...opened];
 }

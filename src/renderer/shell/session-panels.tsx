@@ -1,5 +1,6 @@
 /** Every terminal and chat that the user has opened. They stay mounted; one of them is seen. */
-import { type ActiveWindow, launcherSpawnPayload, modeIdOf } from './modes.ts';
+import { type ListedWindow, placeOf, samePlace } from '../rules/place.ts';
+import { launcherSpawnPayload, modeIdOf } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
 import { Terminal } from './screens.tsx';
 import styles from './shell.module.css';
@@ -7,7 +8,7 @@ import type { useSessionMode } from './use-session-mode.ts';
 import { type useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
 
 interface SessionPanelsProps {
-  active: ActiveWindow | null;
+  active: ListedWindow | null;
   /** Keys and focus must not reach a session that lies under something else. */
   covered: boolean;
   session: ReturnType<typeof useSessionMode>;
@@ -23,8 +24,8 @@ export function SessionPanels({ active, covered, session, modelControls }: Sessi
       {[...mounts].map(([key, mount]) => {
         const shown =
           !covered &&
-          mount.tmuxSession === active?.project.tmuxSession &&
-          mount.windowIndex === active.window.index &&
+          active !== null &&
+          samePlace(mount.place, placeOf(active)) &&
           mode !== 'chat' &&
           modeIdOf(mode) === mount.modeId;
         const launcher = launchers.find(({ id }) => id === mount.modeId);

@@ -34,7 +34,7 @@ const project: Project = {
 };
 
 const panels = () => document.querySelector('.content')?.textContent?.trim();
-const go = (index: number) => act(async () => useStore.getState().setActive('app', index));
+const go = (window: number) => act(async () => useStore.getState().setActive({ project: 'app', window }));
 
 beforeEach(() => {
   replacePageStorage(memoryStorage());
@@ -80,7 +80,7 @@ test('no chat is active under a draft', async () => {
   installFake({ syncSnapshot: async () => ({ gen: 'g', seq: 1, changed: {} }) });
   render(<Shell />);
   await screen.findByText('ses-a shown.');
-  await act(async () => void useStore.getState().createDraft({ projectName: 'app' }));
+  await act(async () => void useStore.getState().createDraft({ project: 'app' }));
   expect(panels()).toBe('ses-a hidden.');
 });
 

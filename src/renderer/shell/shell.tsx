@@ -9,7 +9,7 @@ import { IS_MAC } from '../foundation/platform.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
 import { useRoutinesSummary } from '../routines/use-routines-summary.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { type Place, resolveSessionOwner } from '../rules/place.ts';
 import { UpkeepDialogs, useUpkeep } from '../updates/upkeep.tsx';
 import { ArtifactsSlot } from './artifacts-slot.tsx';
 import { Banners, useBanner } from './banners.tsx';
@@ -44,10 +44,10 @@ import { useModelControls } from './visited-chats.tsx';
 import { useWhatsNew } from './whats-new/use-whats-new.ts';
 
 /** Selects the window here at once and tells the box; a box that misses it loses nothing. */
-const jumpToWindow = (project: string, windowIndex: number) =>
+const jumpToWindow = (place: Place) =>
   void useStore
     .getState()
-    .activateWindow(project, windowIndex)
+    .activateWindow(place)
     .catch(() => {});
 
 /** A paired box without projects starts with the screen that makes the first one. */
@@ -143,7 +143,7 @@ export function Shell() {
   const openSessionFromCto = (sessionId: string) => {
     const owner = resolveSessionOwner(projects, sessionId);
     if (!owner) return;
-    jumpToWindow(owner.tmuxSession, owner.windowIndex);
+    jumpToWindow(owner);
     overlays.close();
   };
   const openSecretsFromCto = (key?: string) => {
@@ -161,7 +161,7 @@ export function Shell() {
           hidden={sidebarHidden}
           onOpenSettings={() => openSettings()}
           onNewProject={() => useStore.getState().createDraft('new-project')}
-          onNewSessionInProject={projectName => useStore.getState().createDraft({ projectName })}
+          onNewSessionInProject={project => useStore.getState().createDraft({ project })}
           onOpenResumeModal={openResumeModal}
           onOpenCto={overlays.openCto}
           ctoState={ctoState}

@@ -10,6 +10,7 @@ import {
   useSidebarHidden,
 } from '../foundation/explorer-layout.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { windowPinId } from '../rules/place.ts';
 import { type ShortcutContext, useShortcuts } from './shortcuts.ts';
 
 /** "ctrl+alt+e"; a part in brackets is the key's place, where it isn't that of its character. */
@@ -47,7 +48,7 @@ function listen(context: Partial<ShortcutContext> = {}) {
       openSettings: note('settings'),
       explorerKeysLive: true,
       toggleSearch: note('search'),
-      jumpToWindow: (project, index) => void calls.push(`${project}/${index}`),
+      jumpToWindow: place => void calls.push(windowPinId(place)),
       ...context,
     }),
   );

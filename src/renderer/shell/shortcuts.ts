@@ -12,7 +12,8 @@ import {
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { moveMenuHighlight } from '../rules/keyboard.ts';
-import { flatSessions, type SessionPlace } from '../rules/rail.ts';
+import { type ListedWindow, type Place, placeOf } from '../rules/place.ts';
+import { flatSessions } from '../rules/rail.ts';
 import type { SidebarHandle } from './sidebar/sidebar.tsx';
 
 export interface ShortcutContext {
@@ -26,7 +27,7 @@ export interface ShortcutContext {
   /** The active chat shows, and nothing lies over it. */
   explorerKeysLive: boolean;
   toggleSearch: () => void;
-  jumpToWindow: (project: string, windowIndex: number) => void;
+  jumpToWindow: (place: Place) => void;
 }
 
 type Action = () => void;
@@ -76,14 +77,14 @@ function sessionAction({ key, altKey }: KeyboardEvent, context: ShortcutContext)
 
   const { projects, activeProjectName, activeWindowByProject } = useStore.getState();
   const sessions = flatSessions(projects);
-  const isActive = ({ project, window }: SessionPlace) =>
+  const isActive = ({ project, window }: ListedWindow) =>
     project.tmuxSession === activeProjectName && window.index === activeWindowByProject[activeProjectName];
   const current = sessions.findIndex(isActive);
   const next = step ? moveMenuHighlight(current, step, sessions.length) : Number(key) - 1;
-  const place = sessions[next];
-  if (!place) return;
+  const session = sessions[next];
+  if (!session) return;
   return () => {
-    if (!step || next !== current) context.jumpToWindow(place.project.tmuxSession, place.window.index);
+    if (!step || next !== current) context.jumpToWindow(placeOf(session));
   };
 }
 

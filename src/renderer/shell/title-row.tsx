@@ -8,12 +8,12 @@ import { voiceUi } from '../foundation/platform.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { CallButton } from '../header/call-button.tsx';
+import type { ListedWindow } from '../rules/place.ts';
 import { describe } from './connection.tsx';
-import type { ActiveWindow } from './modes.ts';
 import styles from './title-row.module.css';
 
 interface TitleRowProps {
-  active: ActiveWindow | null;
+  active: ListedWindow | null;
   /** A new session has no place yet. */
   isDraft: boolean;
   lineIsDown: boolean;
@@ -22,15 +22,15 @@ interface TitleRowProps {
 }
 
 export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRowProps) {
-  const projectName = useStore(state => state.activeProjectName);
+  const project = useStore(state => state.activeProjectName);
   const connection = useStore(state => state.connectionState);
   const boxStale = useStore(state => state.boxStale);
   return (
     <header className={classes(styles.row, isDraft && styles.bare)}>
       <SidebarRevealButton />
-      {projectName && !isDraft && (
+      {project && !isDraft && (
         <span className={styles.place}>
-          {projectName}
+          {project}
           {active && (
             <>
               {' / '}

@@ -12,6 +12,9 @@ export function useOverlays() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step elsewhere closes them.
   useEffect(() => setOverlay(null), [navSeq]);
 
+  const kind = overlay?.kind ?? null;
+  useEffect(() => useStore.setState({ overlay: kind }), [kind]);
+
   return {
     ctoOpen: overlay?.kind === 'cto',
     routinesView: overlay?.kind === 'routines' ? overlay.view : null,

@@ -4,8 +4,9 @@ import { installedApi } from '../foundation/api.ts';
 import { usePageEvent } from '../foundation/page-events.ts';
 import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/preferences.ts';
 import { useRead } from '../foundation/use-read.ts';
+import type { ListedWindow } from '../rules/place.ts';
 import { isNonEmptyText, listOf } from '../rules/values.ts';
-import { type ActiveWindow, registerMountedTerminal, type TerminalMounts } from './modes.ts';
+import { registerMountedTerminal, type TerminalMounts } from './modes.ts';
 
 const NO_LAUNCHERS: LauncherRow[] = [];
 
@@ -30,7 +31,7 @@ function useLaunchers(activeSessionId: string | null): LauncherRow[] {
 }
 
 /** How the active window is looked at: as a chat, in a terminal, or in an agent's own terminal. */
-export function useSessionMode(active: ActiveWindow | null) {
+export function useSessionMode(active: ListedWindow | null) {
   const activeSessionId = active?.window.opencodeSessionId ?? null;
   const launchers = useLaunchers(activeSessionId);
   const [chosen, setChosen] = useState<{ sessionId: string; mode: SessionMode } | null>(null);

@@ -7,8 +7,7 @@ import type { ChatPanelProps } from '../chat/chat-panel.tsx';
 import { toggleArtifacts, useShownRightPanel } from '../foundation/explorer-layout.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { useStore } from '../foundation/store/store.ts';
-import { resolvePin, windowPinId } from '../rules/rail.ts';
-import { resolveSessionOwner } from '../rules/session-owner.ts';
+import { resolveSessionOwner, windowAt } from '../rules/place.ts';
 import { keepVisited } from './modes.ts';
 import { ChatScreen } from './screens.tsx';
 import styles from './shell.module.css';
@@ -31,20 +30,26 @@ export function useModelControls() {
   );
 }
 
-/** Chats that were shown once stay mounted, so that coming back to them costs nothing. */
+/** Chats that were shown once stay mounted, so that coming back to them costs nothing. One that has a first prompt to
+ * send is mounted for it, though nobody may be looking. */
 export function useVisitedChats(activeSessionId: string | null): readonly string[] {
   const projects = useStore(state => state.projects);
+  const firstPrompts = useStore(state => state.autoSubmitPrompts);
+  const wanted = useMemo(
+    () => [...new Set([...(activeSessionId ? [activeSessionId] : []), ...Object.keys(firstPrompts)])],
+    [activeSessionId, firstPrompts],
+  );
   const [visited, setVisited] = useState<readonly string[]>([]);
   useEffect(() => {
-    setVisited(held => keepVisited(held, projects, activeSessionId));
-  }, [projects, activeSessionId]);
+    setVisited(held => keepVisited(held, projects, wanted));
+  }, [projects, wanted]);
   // A chat is mounted a frame after it was chosen. A letter that is sooner needs its field now.
   useLayoutEffect(() => {
     if (!activeSessionId || visited.includes(activeSessionId)) return;
-    const hurry = () => flushSync(() => setVisited(held => keepVisited(held, projects, activeSessionId)));
+    const hurry = () => flushSync(() => setVisited(held => keepVisited(held, projects, wanted)));
     window.addEventListener('keydown', hurry, true);
     return () => window.removeEventListener('keydown', hurry, true);
-  }, [visited, projects, activeSessionId]);
+  }, [visited, projects, activeSessionId, wanted]);
   return visited;
 }
 
@@ -73,19 +78,15 @@ export const VisitedChat = memo(
 const ChatInWindow = memo(function ChatInWindow(props: VisitedChatProps) {
   const { sessionId } = props;
   const owner = useStore(state => resolveSessionOwner(state.projects, sessionId));
-  const winName = useStore(
-    ({ projects }) =>
-      (owner && resolvePin(projects, windowPinId(owner.tmuxSession, owner.windowIndex))?.window.name) ?? null,
-  );
+  const winName = useStore(({ projects }) => (owner && windowAt(projects, owner)?.window.name) ?? null);
   const running = useStore(state => state.liveRunning[sessionId]);
   const rightPanel = useShownRightPanel(sessionId);
   return (
     <ErrorBoundary data={[props.isActive, owner, running]} className={styles.lostPanel}>
       <ChatScreen
         {...props}
-        tmuxSession={owner?.tmuxSession ?? null}
-        projectName={owner?.tmuxSession ?? null}
-        windowIndex={owner?.windowIndex ?? null}
+        place={owner}
+        project={owner?.project ?? null}
         cwd={owner?.cwd ?? ''}
         winName={winName}
         artifactsOpen={rightPanel === 'artifacts'}

@@ -16,8 +16,7 @@ draw(
         <Session
           key={index}
           sessionId={opencodeSessionId!}
-          tmuxSession={tmuxSession}
-          windowIndex={index}
+          place={{ project: tmuxSession, window: index }}
           cwd={defaultCwd}
         />
       ))}

@@ -5,6 +5,7 @@ import { PlanQuestion, QuestionCards } from '../../../src/renderer/chat/cards/ta
 import { Sender } from '../../../src/renderer/chat/send/send.ts';
 import { Composer } from '../../../src/renderer/composer/composer.tsx';
 import { useComposerController } from '../../../src/renderer/composer/controller.ts';
+import type { Place } from '../../../src/renderer/rules/place.ts';
 import { useSseBus } from '../../../src/renderer/stream/session-stream.ts';
 import { useTranscriptState } from '../../../src/renderer/stream/transcript.ts';
 import { useLive } from '../../../src/renderer/stream/use-live.ts';
@@ -12,17 +13,15 @@ import styles from './cards.module.css';
 
 interface SessionProps {
   sessionId: string;
-  tmuxSession: string;
-  windowIndex: number;
+  place: Place;
   cwd: string;
 }
 
-export function Session({ sessionId, tmuxSession, windowIndex, cwd }: SessionProps) {
+export function Session({ sessionId, place, cwd }: SessionProps) {
   const transcript = useTranscriptState({ sessionId, isActive: true });
   const composer = useComposerController({
     transcript,
-    historyScope: { tmuxSession, windowIndex },
-    uploadProjectName: tmuxSession,
+    place,
     cwd,
     configDefaultModel: null,
   });

@@ -5,6 +5,7 @@ import type { PlanProposal } from '../../../shared/chat.ts';
 import type { ModelRef } from '../../../shared/config.ts';
 import { Button, SplitButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
+import { useWriting } from '../../foundation/writing.ts';
 import { ModelMenu } from '../../models/model-menu.tsx';
 import { countOf } from '../../rules/format.ts';
 import {
@@ -14,10 +15,10 @@ import {
   selectionKey,
   shortModelName,
 } from '../../rules/models.ts';
-import { useAnswerDraft } from './answer-drafts.ts';
 import { AskCardShell } from './ask-card-shell.tsx';
 import type { PlanAction } from './plan-actions.ts';
 import styles from './plan-card.module.css';
+import { answerPlace } from './replies.ts';
 
 /** So many background jobs may run at once, all sessions together. */
 export const DELEGATE_CAP = 5;
@@ -66,7 +67,7 @@ export function PlanCard({
   planUrl,
   onOpenInBrowser,
 }: PlanCardProps) {
-  const [feedback, setFeedback] = useAnswerDraft(questionId, () => '');
+  const { value: feedback, change: setFeedback } = useWriting(answerPlace(questionId), '');
   const [menuOpen, setMenuOpen] = useState(false);
   const modelSegment = useRef<HTMLButtonElement>(null);
   const { model, overridden } = resolveDelegateModel({ remembered, session: sessionModel }, models);

@@ -6,11 +6,12 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Choice, Field } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
+import { useWriting } from '../../foundation/writing.ts';
 import { listOf } from '../../rules/values.ts';
-import { useAnswerDraft } from './answer-drafts.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './question-card.module.css';
 import { buildQuestionAnswers, canSubmitQuestion, parseRecommended } from './questions.ts';
+import { answerPlace } from './replies.ts';
 
 interface QuestionCardProps {
   request: QuestionRequest;
@@ -41,10 +42,11 @@ function choose({ multiple }: QuestionPrompt, held: ReadonlySet<string>, label: 
 
 export function QuestionCard({ request, onReply, onReject }: QuestionCardProps) {
   const questions = listOf(request.questions);
-  const [{ chosen, typed }, setDraft] = useAnswerDraft<Draft>(request.id, () => ({
+  const { value, change: setDraft } = useWriting<Draft>(answerPlace(request.id), {
     chosen: questions.map(firstChoice),
     typed: questions.map(() => ''),
-  }));
+  });
+  const { chosen, typed } = value;
   const answers = buildQuestionAnswers(chosen, typed);
   const canSubmit = canSubmitQuestion(chosen, typed);
   const only = questions.length === 1 ? questions[0] : undefined;

@@ -5,9 +5,12 @@
 import type { PermissionRequest, QuestionRequest } from '../../../shared/chat.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { forgetWriting } from '../../foundation/writing.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
-import { forgetAnswer } from './answer-drafts.ts';
+
+/** What the user has written or chosen on a card outlives it: one that comes back goes on from there. */
+export const answerPlace = (requestId: string): string => `answer ${requestId}`;
 
 export type PermissionReply = 'once' | 'always' | 'reject';
 
@@ -78,7 +81,7 @@ async function answer(
   underWay.set(requestId, Date.now());
   try {
     await send();
-    forgetAnswer(requestId);
+    forgetWriting(answerPlace(requestId));
     return true;
   } catch (error) {
     const message = failureText(error);

@@ -84,7 +84,7 @@ interface PlanProps extends TailCardsProps {
 }
 
 function Plan({ question, parts: { transcript, composer }, actions }: PlanProps) {
-  const projectKey = composer.config.historyScope.tmuxSession ?? transcript.sessionId;
+  const projectKey = composer.config.place?.project ?? transcript.sessionId;
   const [remembered, setRemembered] = useState(() => readSavedDelegateModel(projectKey));
   const { models, defaultModel } = useModelCatalog();
   const { delegateGroups } = useModelsPicker(models);

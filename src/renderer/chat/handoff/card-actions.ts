@@ -3,9 +3,10 @@ import type { HandoffDisposition, HandoffHow, HandoffRecord } from '../../../sha
 import { boxApi } from '../../foundation/api.ts';
 import { getBreloPreload } from '../../foundation/bridge.ts';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
+import { beginLanding } from '../../foundation/landing.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { messageOf } from '../../rules/failures.ts';
-import { resolveSessionOwner } from '../../rules/session-owner.ts';
+import { resolveSessionOwner } from '../../rules/place.ts';
 import { describeRewriteError } from './card-words.ts';
 import {
   announceRecord,
@@ -26,6 +27,7 @@ export async function startHandoff(
   how: HandoffHow,
   disposition: HandoffDisposition,
 ): Promise<void> {
+  const land = beginLanding();
   await takeRecord(boxApi().handoffStart({ id, how, disposition })).catch(async (error: Error) => {
     // Another device was first: the card shows what has become of it.
     if (/already_started/i.test(messageOf(error.cause))) await loadRecord(id);
@@ -34,7 +36,7 @@ export async function startHandoff(
   const committed = await waitForCommit(id);
   if (how === 'clear') return announceRecord(committed);
   if (!committed.successorId) throw new Error("The new session was started, but the box didn't name it.");
-  await openSessionWindow(committed.successorId);
+  await openSessionWindow(committed.successorId, land);
 }
 
 function waitForCommit(id: string): Promise<HandoffRecord> {
@@ -57,8 +59,8 @@ function waitForCommit(id: string): Promise<HandoffRecord> {
   });
 }
 
-export async function openSessionWindow(sessionId: string): Promise<void> {
-  const { refresh, activateWindow } = useStore.getState();
+export async function openSessionWindow(sessionId: string, land = beginLanding()): Promise<void> {
+  const { refresh } = useStore.getState();
   const find = () => resolveSessionOwner(useStore.getState().projects, sessionId);
   for (let looks = 0; looks < WINDOW_LOOKS && !find(); looks++) {
     await refresh().catch(() => {});
@@ -66,8 +68,7 @@ export async function openSessionWindow(sessionId: string): Promise<void> {
   }
   const owner = find();
   if (!owner) throw new Error("The new session's window isn't listed yet — find it in the sidebar.");
-  // It shows at once; a box that misses the choice loses nothing.
-  await activateWindow(owner.tmuxSession, owner.windowIndex).catch(() => {});
+  land(owner);
 }
 
 export async function dismissHandoff(id: string): Promise<void> {

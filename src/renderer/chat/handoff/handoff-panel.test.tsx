@@ -60,8 +60,9 @@ function show(sessionId: string, listed: Partial<HandoffSessionInfo>, members: I
     handoffList: async asked => info(asked.sessionId === sessionId ? listed : {}),
     ...members,
   });
-  const place = { tmuxSession: 'infra', projectName: 'infra', windowIndex: 0, winName: 'Billing', cwd: '/' };
-  return { ...fake, ...render(<ChatPanel {...WITHOUT_WINDOW} {...place} sessionId={sessionId} isActive />) };
+  const place = { project: 'infra', window: 0 };
+  const shown = { place, project: 'infra', winName: 'Billing', cwd: '/' };
+  return { ...fake, ...render(<ChatPanel {...WITHOUT_WINDOW} {...shown} sessionId={sessionId} isActive />) };
 }
 
 const field = () => screen.findByPlaceholderText<HTMLTextAreaElement>(/agent…|next task…/);

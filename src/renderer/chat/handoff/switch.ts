@@ -3,7 +3,7 @@ import type { HandoffEvent } from '../../../shared/handoff.ts';
 import { writingAt } from '../../composer/writing.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
-import { resolveSessionOwner } from '../../rules/session-owner.ts';
+import { resolveSessionOwner } from '../../rules/place.ts';
 import type { ChatParts } from '../send/drafts.ts';
 import { handOn, hasSuccessor } from '../succession.ts';
 import { clearCarry, readEntry, writeCarry } from './carry.ts';

@@ -54,8 +54,7 @@ export function planPrompt(text: string, boxCommands: readonly SlashCommand[] | 
 
 /** The composer's history keeps it, whatever becomes of it. */
 export function rememberPrompt({ config }: ComposerController, text: string): void {
-  const { tmuxSession, windowIndex } = config.historyScope;
-  appendPromptHistory(tmuxSession ?? '', windowIndex, text);
+  if (config.place) appendPromptHistory(config.place, text);
 }
 
 export const PLAN_AGENT_UNKNOWN =

@@ -26,7 +26,7 @@ let composer: ComposerController;
 let sender: Sender;
 let stops: (() => void)[];
 
-const PLACE = { tmuxSession: 'infra', windowIndex: 0 };
+const PLACE = { project: 'infra', window: 0 };
 const picture: ComposerAttachment = {
   id: 'a1',
   filename: 'totals.png',
@@ -49,8 +49,7 @@ beforeEach(async () => {
   composer = new ComposerController(
     {
       transcript,
-      historyScope: PLACE,
-      uploadProjectName: 'infra',
+      place: PLACE,
       cwd: session.directory,
       configDefaultModel: null,
     },

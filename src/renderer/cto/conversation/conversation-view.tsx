@@ -31,7 +31,7 @@ import { submitFrom } from './submit.ts';
 import { WorkStageCards, type WorkState } from './work-cards.tsx';
 import { WorkInspector } from './work-inspector.tsx';
 
-const CTO_HISTORY_SCOPE = { tmuxSession: CTO_SCOPE, windowIndex: 0 };
+const CTO_PLACE = { project: CTO_SCOPE, window: 0 };
 
 interface ConversationViewProps extends CtoConversationProps {
   transcript: TranscriptState;
@@ -45,8 +45,7 @@ export function ConversationView(props: ConversationViewProps) {
   const { sessionId, queue, admission, inspectorOpen, shown, transcript, stream, delivered, work } = props;
   const composer = useComposerController({
     transcript,
-    historyScope: CTO_HISTORY_SCOPE,
-    uploadProjectName: CTO_SCOPE,
+    place: CTO_PLACE,
     writingKey: CTO_SCOPE,
     cwd: '',
     configDefaultModel: useModelCatalog().defaultModel,

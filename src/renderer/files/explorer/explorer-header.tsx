@@ -16,7 +16,7 @@ import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
 import { IS_MAC } from '../../foundation/platform.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { basename } from '../../rules/paths.ts';
-import { resolveSessionOwner } from '../../rules/session-owner.ts';
+import { resolveSessionOwner } from '../../rules/place.ts';
 import styles from './explorer-panel.module.css';
 
 const KEYS = IS_MAC
@@ -78,7 +78,7 @@ export function ExplorerHeader({ sessionId, root, treeHasRoom, onQuickOpen }: Ex
 export function TranscriptRail({ sessionId }: { sessionId: string }) {
   const tone = useStore(state => {
     const owner = resolveSessionOwner(state.projects, sessionId);
-    const status = owner ? state.status[owner.tmuxSession]?.[owner.windowIndex] : undefined;
+    const status = owner ? state.status[owner.project]?.[owner.window] : undefined;
     return railTone({ ...status, running: status?.running || state.liveRunning[sessionId] });
   });
   return (

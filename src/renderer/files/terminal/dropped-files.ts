@@ -17,14 +17,16 @@ export function promptText(paths: string[]): string {
   return paths.map(path => `${quoteForPrompt(path)} `).join('');
 }
 
-async function upload(projectName: string, files: File[]): Promise<string[]> {
+async function upload(project: string, files: File[]): Promise<string[]> {
   const dropped = files.map(file => ({ file, localPath: boxApi().getPathForFile(file) }));
   const localPaths = dropped.map(({ localPath }) => localPath).filter(isNonEmptyText);
   const paths =
-    localPaths.length > 0 ? [...listOf(await boxApi().uploadFiles({ projectName, localPaths }))] : [];
+    localPaths.length > 0
+      ? [...listOf(await boxApi().uploadFiles({ projectName: project, localPaths }))]
+      : [];
   for (const { file, localPath } of dropped) {
     if (!localPath)
-      paths.push(await boxApi().uploadBuffer({ projectName, filename: file.name, buffer: file }));
+      paths.push(await boxApi().uploadBuffer({ projectName: project, filename: file.name, buffer: file }));
   }
   return paths.filter(isNonEmptyText);
 }

@@ -19,8 +19,8 @@ test('a window that is opened is the active one, the latest and the one for the 
   install({ tmuxSelectWindow: () => Promise.reject(new Error('box is away')) });
   const draft = store().createDraft('new-project');
   expect(store().activeDraftId).toBe(draft);
-  for (let index = 0; index < 65; index += 1) store().setActive('app', index);
-  await expect(store().activateWindow('app', 3)).rejects.toThrow('box is away');
+  for (let window = 0; window < 65; window += 1) store().setActive({ project: 'app', window });
+  await expect(store().activateWindow({ project: 'app', window: 3 })).rejects.toThrow('box is away');
 
   const { activeWindowByProject, recentWindows, activeDraftId, navSeq } = store();
   expect({ activeWindowByProject, activeDraftId, navSeq }).toEqual({
@@ -36,9 +36,9 @@ test('a window that is opened is the active one, the latest and the one for the 
 test('a dismissed draft gives way to a new-project draft before any other', () => {
   useStore.setState({ worktreePerSession: true });
   const [inApp, fresh, last] = [
-    store().createDraft({ projectName: 'app' }),
+    store().createDraft({ project: 'app' }),
     store().createDraft('new-project'),
-    store().createDraft({ projectName: 'app' }),
+    store().createDraft({ project: 'app' }),
   ];
   expect(store().drafts.map(({ cwd, wantWorktree }) => [cwd, wantWorktree])).toEqual([
     ['', true],

@@ -1,6 +1,6 @@
 /** What the page asks the box about its sessions beside the live frames: who waits, and who spoke when. */
 import { isAssistantTurnInProgress } from '../../rules/parts.ts';
-import { sessionOwners } from '../../rules/session-owner.ts';
+import { sessionOwners } from '../../rules/place.ts';
 import { isFiniteNum, listOf } from '../../rules/values.ts';
 import { installedApi } from '../api.ts';
 import type { Slice } from './slice.ts';

@@ -1,4 +1,4 @@
-import { windowPinId } from '../../rules/rail.ts';
+import { windowPinId } from '../../rules/place.ts';
 import { boxApi } from '../api.ts';
 import { writeSavedActiveSession } from '../preferences.ts';
 import { defaultWindow } from './selectors.ts';
@@ -26,28 +26,29 @@ export const createNavigation: Slice<
   let draftSeq = 0;
 
   return {
-    setActive(projectName, windowIndex) {
+    setActive({ project: name, window: wanted }) {
       const { projects, activeWindowByProject } = get();
-      const project = projects.find(({ tmuxSession }) => tmuxSession === projectName);
-      const index = windowIndex ?? activeWindowByProject[projectName] ?? defaultWindow(project) ?? 0;
-      writeSavedActiveSession({ project: projectName, window: index });
-      const pinId = windowPinId(projectName, index);
+      const project = projects.find(({ tmuxSession }) => tmuxSession === name);
+      const window = wanted ?? activeWindowByProject[name] ?? defaultWindow(project) ?? 0;
+      const place = { project: name, window };
+      writeSavedActiveSession(place);
+      const pinId = windowPinId(place);
       set(state => ({
-        status: clearAttention(state.status, projectName, index),
+        status: clearAttention(state.status, place),
         recentWindows: [pinId, ...state.recentWindows.filter(id => id !== pinId)].slice(
           0,
           RECENT_WINDOWS_MAX,
         ),
-        activeProjectName: projectName,
-        activeWindowByProject: { ...state.activeWindowByProject, [projectName]: index },
+        activeProjectName: name,
+        activeWindowByProject: { ...state.activeWindowByProject, [name]: window },
         activeDraftId: null,
         navSeq: state.navSeq + 1,
       }));
     },
 
-    async activateWindow(projectName, windowIndex) {
-      get().setActive(projectName, windowIndex);
-      return boxApi().tmuxSelectWindow({ sessionName: projectName, windowIndex });
+    async activateWindow(place) {
+      get().setActive(place);
+      return boxApi().tmuxSelectWindow({ sessionName: place.project, windowIndex: place.window });
     },
 
     createDraft(mode) {
@@ -65,7 +66,7 @@ export const createNavigation: Slice<
           plan: false,
           input: '',
           scratch: false,
-          projectName: '',
+          scratchName: '',
           scratchRoot: '',
           attachments: [],
         };

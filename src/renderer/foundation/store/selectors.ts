@@ -1,4 +1,5 @@
 import type { Project } from '../../../shared/workspace.ts';
+import type { Place } from '../../rules/place.ts';
 import type { StoreFields } from './state.ts';
 
 /** "Now" in milliseconds, as the page's clock tells it. */
@@ -12,12 +13,12 @@ export const defaultWindow = (project: Project | undefined): number | undefined 
 /** The window that the user has before them. A new record each time: compare shallowly. */
 export function activeSession(
   state: Pick<StoreFields, 'projects' | 'activeProjectName' | 'activeWindowByProject'>,
-): { projectName: string; windowIndex: number } | null {
+): Place | null {
   const project = state.projects.find(({ tmuxSession }) => tmuxSession === state.activeProjectName);
   const first = defaultWindow(project);
   if (!project || first === undefined) return null;
-  const projectName = project.tmuxSession;
-  return { projectName, windowIndex: state.activeWindowByProject[projectName] ?? first };
+  const name = project.tmuxSession;
+  return { project: name, window: state.activeWindowByProject[name] ?? first };
 }
 
 /** "idle" is where no socket has been opened yet, or none ever is, as in the demo. */

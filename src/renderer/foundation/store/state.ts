@@ -30,6 +30,7 @@ import type {
   WindowStatusRollup,
 } from '../../../shared/workspace.ts';
 import type { MediaEntry, WidgetEntry } from '../../rules/media.ts';
+import type { Place, PlaceOrProject } from '../../rules/place.ts';
 import type { WindowStatus } from '../../rules/rail.ts';
 import type { ConfigPatch } from './config-changes.ts';
 
@@ -73,7 +74,7 @@ export interface ComposerAttachment {
 
 export interface SessionDraft {
   id: string;
-  mode: 'new-project' | { projectName: string };
+  mode: 'new-project' | { project: string };
   cwd: string;
   wantWorktree: boolean;
   worktreeBranch: string;
@@ -81,7 +82,7 @@ export interface SessionDraft {
   plan: boolean;
   input: string;
   scratch: boolean;
-  projectName: string;
+  scratchName: string;
   scratchRoot: string;
   attachments: ComposerAttachment[];
   /** True while the new-session screen is sending it. */
@@ -253,8 +254,8 @@ export interface StoreActions {
   clearPairing(): void;
   applyProjects(projects: Project[]): void;
 
-  setActive(projectName: string, windowIndex?: number | null): void;
-  activateWindow(projectName: string, windowIndex: number): Promise<unknown>;
+  setActive(place: PlaceOrProject): void;
+  activateWindow(place: Place): Promise<unknown>;
 
   createDraft(mode: SessionDraft['mode']): string;
   updateDraft(id: string, patch: Partial<SessionDraft>): void;

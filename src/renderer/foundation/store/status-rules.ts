@@ -1,6 +1,6 @@
 /** How a session window's status follows from what the box and the live stream say. */
 import type { AttentionKind, Project, WindowStatusEntry } from '../../../shared/workspace.ts';
-import { resolveSessionOwner, sessionOwners } from '../../rules/session-owner.ts';
+import { type Place, placeOf, resolveSessionOwner, samePlace, sessionOwners } from '../../rules/place.ts';
 import type { StoreFields, WindowStatus } from './state.ts';
 
 type StatusMap = StoreFields['status'];
@@ -26,18 +26,18 @@ const awaitsAnswer = (kind: AttentionKind | null | undefined): boolean =>
   kind === 'question' || kind === 'permission';
 
 /** The user is looking at the window, so a finished run there is no news. */
-const isShown = (state: StatusFields, project: string, index: number): boolean =>
-  state.activeProjectName === project && state.activeWindowByProject[project] === index;
+const isShown = (state: StatusFields, { project, window }: Place): boolean =>
+  state.activeProjectName === project && state.activeWindowByProject[project] === window;
 
 const STATUS_KEYS = Object.keys(IDLE) as (keyof WindowStatus)[];
 
 const sameRecord = (a: WindowStatus, b: WindowStatus): boolean =>
   STATUS_KEYS.every(key => (a[key] ?? null) === (b[key] ?? null));
 
-function withRecord(status: StatusMap, project: string, index: number, record: WindowStatus): StatusMap {
-  const old = status[project]?.[index];
+function withRecord(status: StatusMap, { project, window }: Place, record: WindowStatus): StatusMap {
+  const old = status[project]?.[window];
   if (old && sameRecord(old, record)) return status;
-  return { ...status, [project]: { ...status[project], [index]: record } };
+  return { ...status, [project]: { ...status[project], [window]: record } };
 }
 
 /** Rewrites the record of the window that shows a chat session, if one does. */
@@ -48,10 +48,9 @@ function withSession(
 ): StatusMap {
   const owner = resolveSessionOwner(state.projects, sessionId);
   if (!owner) return state.status;
-  const { tmuxSession, windowIndex } = owner;
-  const old = state.status[tmuxSession]?.[windowIndex] ?? IDLE;
-  const record = next(old, !isShown(state, tmuxSession, windowIndex));
-  return record === old ? state.status : withRecord(state.status, tmuxSession, windowIndex, record);
+  const old = state.status[owner.project]?.[owner.window] ?? IDLE;
+  const record = next(old, !isShown(state, owner));
+  return record === old ? state.status : withRecord(state.status, owner, record);
 }
 
 function withLive(live: StoreFields['liveRunning'], sessionId: string, running: boolean) {
@@ -89,19 +88,18 @@ export const chatRunning = (
  */
 export function followSessions({ projects, status }: StatusFields, next: Project[]): StatusMap {
   const places = sessionOwners(next);
-  const moved = [...sessionOwners(projects)].filter(([sessionId, { tmuxSession, windowIndex }]) => {
-    const place = places.get(sessionId);
-    return place?.tmuxSession !== tmuxSession || place.windowIndex !== windowIndex;
-  });
+  const moved = [...sessionOwners(projects)].filter(
+    ([sessionId, place]) => !samePlace(place, places.get(sessionId)),
+  );
   let followed = status;
-  for (const [, { tmuxSession, windowIndex }] of moved) {
-    const { [windowIndex]: left, ...others } = followed[tmuxSession] ?? {};
-    if (left) followed = { ...followed, [tmuxSession]: others };
+  for (const [, { project, window }] of moved) {
+    const { [window]: left, ...others } = followed[project] ?? {};
+    if (left) followed = { ...followed, [project]: others };
   }
-  for (const [sessionId, { tmuxSession, windowIndex }] of moved) {
+  for (const [sessionId, { project, window }] of moved) {
     const place = places.get(sessionId);
-    const record = status[tmuxSession]?.[windowIndex];
-    if (place && record) followed = withRecord(followed, place.tmuxSession, place.windowIndex, record);
+    const record = status[project]?.[window];
+    if (place && record) followed = withRecord(followed, place, record);
   }
   return followed;
 }
@@ -139,8 +137,8 @@ export const chatProgress = (state: StatusFields, sessionId: string, label: stri
 export function runningSet(state: StatusFields, sessionIds: string[], now: number): StatusPatch {
   const running = new Set(sessionIds);
   const believed = new Set(Object.keys(state.liveRunning));
-  for (const [sessionId, { tmuxSession, windowIndex }] of sessionOwners(state.projects)) {
-    if (state.status[tmuxSession]?.[windowIndex]?.running) believed.add(sessionId);
+  for (const [sessionId, { project, window }] of sessionOwners(state.projects)) {
+    if (state.status[project]?.[window]?.running) believed.add(sessionId);
   }
   let next = state;
   for (const sessionId of new Set([...believed, ...running])) {
@@ -163,12 +161,12 @@ export function statusBatch(state: StatusFields, batch: WindowStatusEntry[]): St
       if (opencodeSessionId && old) put(tmuxSession, index, old);
     }
   }
-  for (const { session, windowIndex, running, subagents } of batch) {
-    if (next.get(session)?.has(windowIndex)) continue;
-    const old = state.status[session]?.[windowIndex];
-    const ended = old?.running === true && !running && !isShown(state, session, windowIndex);
+  for (const { session: project, windowIndex: window, running, subagents } of batch) {
+    if (next.get(project)?.has(window)) continue;
+    const old = state.status[project]?.[window];
+    const ended = old?.running === true && !running && !isShown(state, { project, window });
     const record = { ...IDLE, running, subagents, attention: old?.attention === true || ended };
-    put(session, windowIndex, old && sameRecord(old, record) ? old : record);
+    put(project, window, old && sameRecord(old, record) ? old : record);
   }
   return { status: keepMaps(state.status, next) };
 }
@@ -189,16 +187,17 @@ function keepMaps(held: StatusMap, byProject: Map<string, Map<number, WindowStat
   return sameEntries(held, next) ? held : next;
 }
 
-export function clearAttention(status: StatusMap, project: string, index: number): StatusMap {
-  const old = status[project]?.[index];
-  return old ? withRecord(status, project, index, { ...old, attention: false, attentionKind: null }) : status;
+export function clearAttention(status: StatusMap, place: Place): StatusMap {
+  const old = status[place.project]?.[place.window];
+  return old ? withRecord(status, place, { ...old, attention: false, attentionKind: null }) : status;
 }
 
 export function withoutBlocking(status: StatusMap): StatusMap {
   let next = status;
   for (const [project, records] of Object.entries(status)) {
     for (const [index, { attention, attentionKind }] of Object.entries(records)) {
-      if (attention && awaitsAnswer(attentionKind)) next = clearAttention(next, project, Number(index));
+      if (attention && awaitsAnswer(attentionKind))
+        next = clearAttention(next, { project, window: Number(index) });
     }
   }
   return next;
@@ -207,12 +206,13 @@ export function withoutBlocking(status: StatusMap): StatusMap {
 /** Fills in when each session last spoke, where nothing live has told it yet. */
 export function withMessageTimes(state: StatusFields, updatedAt: ReadonlyMap<string, number>): StatusMap {
   let next = state.status;
-  for (const { tmuxSession, windows } of state.projects) {
-    for (const { index, opencodeSessionId } of windows) {
-      const time = updatedAt.get(opencodeSessionId ?? '');
-      const old = next[tmuxSession]?.[index] ?? IDLE;
+  for (const project of state.projects) {
+    for (const window of project.windows) {
+      const place = placeOf({ project, window });
+      const time = updatedAt.get(window.opencodeSessionId ?? '');
+      const old = next[place.project]?.[place.window] ?? IDLE;
       if (time === undefined || old.lastMessageAt != null) continue;
-      next = withRecord(next, tmuxSession, index, { ...old, lastMessageAt: time });
+      next = withRecord(next, place, { ...old, lastMessageAt: time });
     }
   }
   return next;

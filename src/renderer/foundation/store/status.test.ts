@@ -71,7 +71,7 @@ test.each([
 
 test('looking at a window clears its wait', () => {
   store().setChatAttention('away', 'question');
-  store().setActive('app', 1);
+  store().setActive({ project: 'app', window: 1 });
   expect(told('away')).toBe('quiet');
 });
 

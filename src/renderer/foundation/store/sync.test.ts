@@ -142,7 +142,7 @@ describe('after a new project list, the window in view', () => {
     { held: 'app/0', saved: 'app/0', list: [], shown: 'null/undefined' },
   ])('$held, saved $saved, in $list is $shown', ({ held, saved, list, shown }) => {
     const [name, index] = held?.split('/') ?? [];
-    if (name) store().setActive(name, Number(index));
+    if (name) store().setActive({ project: name, window: Number(index) });
     const [project_, window] = saved?.split('/') ?? [];
     writeSavedActiveSession(project_ ? { project: project_, window: Number(window) } : null);
     store().applyProjects(list.map(project));

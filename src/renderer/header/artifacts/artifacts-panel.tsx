@@ -6,7 +6,7 @@ import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Field, Segmented } from '../../foundation/kit/form.tsx';
-import { takeFocus } from '../../foundation/kit/on-mount.ts';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import { badgeCounts, NO_COUNTS, TAB_LABEL, TABS } from './arrange.ts';

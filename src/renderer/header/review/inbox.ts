@@ -1,10 +1,12 @@
 /** The work that waits on the forge, and the ways to take it up. An action that can't be done throws the reason. */
 import type { ForgeInboxItem } from '../../../shared/forge.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
-import { creationFailureText, landIn, takeCreated } from '../../foundation/created-session.ts';
+import { creationFailureText, takeCreated } from '../../foundation/created-session.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
+import { beginLanding } from '../../foundation/landing.ts';
 import { activeSession } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { windowAt } from '../../rules/place.ts';
 import { listOf, strOrNull, textIn } from '../../rules/values.ts';
 
 export async function loadInbox(): Promise<{ items: ForgeInboxItem[]; problem?: string }> {
@@ -48,6 +50,7 @@ function checkoutOf(item: ForgeInboxItem, purpose: string): string {
 export async function createSessionFromItem(item: ForgeInboxItem, canName: boolean | null): Promise<void> {
   const { kind, repoKey, number, branchName, seed } = item;
   const checkout = checkoutOf(item, 'start a session in');
+  const land = beginLanding();
   if (canName === null) throw new Error('Checking your box… try again in a moment.');
   if (!canName) throw new Error(UPDATE_BOX_NOTE_TEXT);
   try {
@@ -65,9 +68,9 @@ export async function createSessionFromItem(item: ForgeInboxItem, canName: boole
         ...(kind !== 'pr' && { forgeIssue: { repoKey, number } }),
       }),
     );
-    landIn(created);
+    land(created);
     const text = strOrNull(seed);
-    if (created.sessionId && text) useStore.getState().setSeedPrompt({ sid: created.sessionId, text });
+    if (created.sessionId && text) useStore.getState().setSeedPrompt(created.sessionId, text);
   } catch (error) {
     throw new Error(creationFailureText(error));
   }
@@ -77,9 +80,7 @@ export async function delegateInBackground(item: ForgeInboxItem): Promise<void> 
   const directory = checkoutOf(item, 'delegate in');
   const state = useStore.getState();
   const active = activeSession(state);
-  const sessionID = state.projects
-    .find(({ tmuxSession }) => tmuxSession === active?.projectName)
-    ?.windows.find(({ index }) => index === active?.windowIndex)?.opencodeSessionId;
+  const sessionID = active && windowAt(state.projects, active)?.window.opencodeSessionId;
   if (!sessionID)
     throw new Error('Open a chat session first — a background job nests under its parent session.');
   const reply = await boxApi().delegateStart({ prompt: item.seed ?? item.title, sessionID, directory });

@@ -8,7 +8,7 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
-import { resolveSessionOwner } from '../../rules/session-owner.ts';
+import { resolveSessionOwner } from '../../rules/place.ts';
 import { strOrNull, textIn } from '../../rules/values.ts';
 import { nextCronRun } from '../cron.ts';
 import { clockHM, weekdayOf } from '../dates.ts';

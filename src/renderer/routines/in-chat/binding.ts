@@ -32,7 +32,7 @@ export interface RoutineRunFrame {
 export interface RunChat {
   sessionId: string;
   cwd: string;
-  projectName: string;
+  project: string;
   winName: string;
   routineRun: RoutineRunFrame;
 }

@@ -97,7 +97,7 @@ export function RoutineRunView({ runId, renderChat, onBack, ...ways }: RoutineRu
       {renderChat({
         sessionId: run.sessionID,
         cwd: routine.directory,
-        projectName: projectLabel(routine),
+        project: projectLabel(routine),
         winName: routine.name,
         routineRun: routineRunFrame(binding),
       })}

@@ -4,7 +4,7 @@ import type { DesktopNotifyPayload } from '../../../shared/box-services.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import type { RoutinesView } from '../../routines/routines-root.tsx';
-import { resolveSessionOwner } from '../../rules/session-owner.ts';
+import { resolveSessionOwner } from '../../rules/place.ts';
 
 function askForNotifications(): void {
   if (globalThis.Notification?.permission === 'default') Notification.requestPermission().catch(() => {});
@@ -25,7 +25,7 @@ function showNotification({ title, body, tag }: DesktopNotifyPayload, onClick: (
 function goToSession(sessionId: string): void {
   const { projects, setActive } = useStore.getState();
   const owner = resolveSessionOwner(projects, sessionId);
-  if (owner) setActive(owner.tmuxSession, owner.windowIndex);
+  if (owner) setActive(owner);
 }
 
 export function useNotifications({

@@ -8,7 +8,7 @@ import { createSidebarFrameHandler } from '../../foundation/store/status.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { messageOf } from '../../rules/failures.ts';
-import { sessionOwners } from '../../rules/session-owner.ts';
+import { sessionOwners } from '../../rules/place.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
 
 /** What the line's drop kept from the page stands in the answer; what a live frame told since is newer than it. */
@@ -36,9 +36,7 @@ function applyRunningSet({ sessions }: RunningSet): void {
   const { status, markWaitingSessions } = useStore.getState();
   const owners = sessionOwners(projects);
   const waited = [...owners]
-    .filter(
-      ([, { tmuxSession: name, windowIndex }]) => status[name]?.[windowIndex] !== before[name]?.[windowIndex],
-    )
+    .filter(([, { project, window }]) => status[project]?.[window] !== before[project]?.[window])
     .map(([sessionId]) => sessionId);
   const running = sessions.map(({ sessionId }) => sessionId).filter(isNonEmptyText);
   reconcileRunningSet(running);

@@ -6,7 +6,7 @@ import { canReachBox } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isAuthError } from '../../rules/failures.ts';
-import { sessionOwners } from '../../rules/session-owner.ts';
+import { sessionOwners } from '../../rules/place.ts';
 import { sharedRead } from '../../rules/shared-read.ts';
 
 const FIRST_REFRESH_RETRY_MS = 10_000;

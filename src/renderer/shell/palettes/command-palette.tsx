@@ -2,27 +2,28 @@
 import { type Ref, useEffect, useImperativeHandle, useMemo, useState } from 'react';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { useStore } from '../../foundation/store/store.ts';
-import { flatSessions, type SessionPlace, windowPinId } from '../../rules/rail.ts';
+import { type ListedWindow, type Place, placeOf, windowPinId } from '../../rules/place.ts';
+import { flatSessions } from '../../rules/rail.ts';
 import { InboxPalette } from '../screens.tsx';
 import { fuzzySessionScore } from '../sidebar/rail-groups.ts';
 import styles from './command-palette.module.css';
 
 /** The best match first; without a query, the session that was shown last. */
-function rankSessions(sessions: SessionPlace[], query: string, recentWindows: string[]): SessionPlace[] {
+function rankSessions(sessions: ListedWindow[], query: string, recentWindows: string[]): ListedWindow[] {
   const wanted = query.trim();
   const recency = new Map(recentWindows.map((pinId, index) => [pinId, index]));
   return sessions
-    .map(place => {
-      const { project, window } = place;
-      const pinId = windowPinId(project.tmuxSession, window.index);
+    .map(session => {
+      const { project, window } = session;
+      const pinId = windowPinId(placeOf(session));
       const rank = wanted
         ? -fuzzySessionScore(wanted, window.name, project.tmuxSession)
         : (recency.get(pinId) ?? recentWindows.length);
-      return { place, rank };
+      return { session, rank };
     })
     .filter(({ rank }) => !wanted || rank < 0)
     .sort((a, b) => a.rank - b.rank)
-    .map(({ place }) => place);
+    .map(({ session }) => session);
 }
 
 interface CommandPaletteProps {
@@ -31,7 +32,7 @@ interface CommandPaletteProps {
   sel: number;
   setSel: (index: number) => void;
   onClose: () => void;
-  onActivate: (project: string, windowIndex: number) => void;
+  onActivate: (place: Place) => void;
   onOpenInbox: () => void;
 }
 
@@ -61,8 +62,8 @@ function CommandPalette({
   }, [isBeyond, setSel]);
 
   const pickItem = (index: number) => {
-    const place = results[index - firstResult];
-    if (place) onActivate(place.project.tmuxSession, place.window.index);
+    const session = results[index - firstResult];
+    if (session) onActivate(placeOf(session));
     else onOpenInbox();
   };
 
@@ -92,7 +93,7 @@ function CommandPalette({
             const index = place + firstResult;
             return (
               <Row
-                key={windowPinId(project.tmuxSession, window.index)}
+                key={windowPinId(placeOf({ project, window }))}
                 name={window.name}
                 aside={project.tmuxSession}
                 selected={sel === index}
@@ -129,7 +130,7 @@ export interface SessionPalettesHandle {
 
 interface SessionPalettesProps {
   ref: Ref<SessionPalettesHandle>;
-  onActivate: (project: string, windowIndex: number) => void;
+  onActivate: (place: Place) => void;
 }
 
 /** Keeps what was typed and chosen while the palette is closed. */

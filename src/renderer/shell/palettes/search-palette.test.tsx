@@ -96,7 +96,7 @@ test('a match leads to its message, here or in its own window, unless that was c
   expect(onClose).not.toHaveBeenCalled();
   key('ArrowDown');
   key('Enter');
-  expect(onJumpToWindow).toHaveBeenCalledWith('infra', 2);
+  expect(onJumpToWindow).toHaveBeenCalledWith(expect.objectContaining({ project: 'infra', window: 2 }));
   expect(window.__breloPendingMessageScroll).toEqual({ sessionId: 'b', messageId: 'b1', query: 'led' });
   expect(jumped).not.toHaveBeenCalled();
   stop();

@@ -8,7 +8,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
-import { resolveSessionOwner } from '../../rules/session-owner.ts';
+import { type Place, resolveSessionOwner } from '../../rules/place.ts';
 import { isFiniteNum, isObj } from '../../rules/values.ts';
 import styles from './search-palette.module.css';
 
@@ -77,7 +77,7 @@ interface SearchPaletteProps {
   /** Something lies over the conversation, such as a new session's draft. */
   isCovered?: boolean;
   projects: Project[];
-  onJumpToWindow: (project: string, windowIndex: number) => void;
+  onJumpToWindow: (place: Place) => void;
   onClose: () => void;
 }
 
@@ -115,7 +115,7 @@ export function SearchPalette({
       return false;
     }
     window.__breloPendingMessageScroll = target;
-    onJumpToWindow(owner.tmuxSession, owner.windowIndex);
+    onJumpToWindow(owner);
     return true;
   };
 

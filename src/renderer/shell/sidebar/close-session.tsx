@@ -10,16 +10,15 @@ import { late } from '../../foundation/late.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { isUnknownChannelError, messageOf, refusalIn } from '../../rules/failures.ts';
-import { resolvePin, windowPinId } from '../../rules/rail.ts';
+import { type PlaceOrProject, windowAt } from '../../rules/place.ts';
 import { isNonEmptyText, listOf } from '../../rules/values.ts';
 import { showError, showFailure, showInfo } from './notices.ts';
-import type { RailPlace } from './rows.tsx';
 
 const DirtyWorktreeDialog = late(() =>
   import('../../chat/dirty-worktree.tsx').then(code => code.DirtyWorktreeDialog),
 );
 
-interface Closing extends RailPlace, Pick<CloseRequest, 'expect'> {
+interface Closing extends PlaceOrProject, Pick<CloseRequest, 'expect'> {
   /** The box has found work that was never committed, and asks what becomes of it. */
   ask?: DirtyWorktreeQuestion;
 }
@@ -36,12 +35,12 @@ const showCloseError = (error: unknown): void =>
   isUnknownChannelError(error) ? showInfo(UPDATE_BOX_NOTE_TEXT) : showFailure(error);
 
 /** What the page believes the window holds: the box closes nothing else that has taken its place. */
-function expectationOf({ project, windowIndex }: RailPlace): Closing['expect'] {
-  if (windowIndex === undefined) return undefined;
-  const window = resolvePin(useStore.getState().projects, windowPinId(project, windowIndex))?.window;
+function expectationOf({ project, window }: PlaceOrProject): Closing['expect'] {
+  if (window === undefined) return undefined;
+  const listed = windowAt(useStore.getState().projects, { project, window })?.window;
   return {
-    opencodeSessionId: window?.opencodeSessionId ?? null,
-    worktreePath: window?.worktreePath ?? null,
+    opencodeSessionId: listed?.opencodeSessionId ?? null,
+    worktreePath: listed?.worktreePath ?? null,
   };
 }
 
@@ -50,7 +49,7 @@ export function useClosing() {
   const boxCanClose = useBoxCapability('sessions-close-1') !== false;
 
   const requestClose = useCallback(
-    (place: RailPlace) => {
+    (place: PlaceOrProject) => {
       if (boxCanClose) setClosing({ ...place, expect: expectationOf(place) });
       else showInfo(UPDATE_BOX_NOTE_TEXT);
     },
@@ -71,13 +70,13 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
 
   const runClose = async (dirtyWorktree?: CloseRequest['dirtyWorktree']) => {
     if (!closing) return;
-    const { project, windowIndex } = closing;
+    const { project, window } = closing;
     const expect = closing.expect && ask ? { ...closing.expect, worktreePath: ask.path } : closing.expect;
     setClosing(null);
     try {
-      const reply = await boxApi().sessionsClose({ project, windowIndex, expect, dirtyWorktree });
+      const reply = await boxApi().sessionsClose({ project, windowIndex: window, expect, dirtyWorktree });
       if (reply?.ok === false) {
-        if (reply.needsConfirm) setClosing({ project, windowIndex, expect, ask: reply.needsConfirm });
+        if (reply.needsConfirm) setClosing({ project, window, expect, ask: reply.needsConfirm });
         else showError(messageOf(refusalIn(reply)));
         return;
       }
@@ -105,8 +104,8 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
 
 /** The box's words for what closing will do, or null while it hasn't told. */
 function useClosePreview(closing: Closing | null, setClosing: (closing: null) => void): ClosePreview | null {
-  const { data, error } = useRead(closing && `${closing.project}:${closing.windowIndex}`, () =>
-    boxApi().sessionsClosePreview({ project: closing!.project, windowIndex: closing!.windowIndex }),
+  const { data, error } = useRead(closing && `${closing.project}:${closing.window}`, () =>
+    boxApi().sessionsClosePreview({ project: closing!.project, windowIndex: closing!.window }),
   );
   useEffect(() => {
     if (error === null) return;

@@ -2,29 +2,31 @@
 import { useCallback, useRef, useState } from 'react';
 import type { Project, RailNode } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { beginLanding } from '../../foundation/landing.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { messageOf } from '../../rules/failures.ts';
-import { OPEN_SESSION_FAILED, resolvePin, windowPinId } from '../../rules/rail.ts';
+import { type Place, windowAt, windowPinId } from '../../rules/place.ts';
+import { OPEN_SESSION_FAILED } from '../../rules/rail.ts';
 import { showError, showFailure } from './notices.ts';
 import { virtualNavKey } from './rail-groups.ts';
 
 /** The box is told of a choice within the active project only. */
-export function activateWindow(project: string, windowIndex: number): void {
+export function activateWindow(place: Place): void {
   const store = useStore.getState();
-  if (project === store.activeProjectName) store.activateWindow(project, windowIndex).catch(showFailure);
-  else store.setActive(project, windowIndex);
+  if (place.project === store.activeProjectName) store.activateWindow(place).catch(showFailure);
+  else store.setActive(place);
 }
 
-const isKnown = (project: string, windowIndex: number): boolean =>
-  resolvePin(useStore.getState().projects, windowPinId(project, windowIndex)) !== null;
+const isKnown = (place: Place): boolean => windowAt(useStore.getState().projects, place) !== null;
 
 async function openSession(sessionId: string): Promise<void> {
+  const land = beginLanding();
   const reply = await boxApi().sessionsMaterialize({ sessionId });
   if (!('project' in reply)) return showError(messageOf(reply) || OPEN_SESSION_FAILED);
-  const { project, windowIndex } = reply;
-  if (!isKnown(project, windowIndex)) await useStore.getState().refresh();
-  if (!isKnown(project, windowIndex)) throw new Error(`no window ${windowIndex} in ${project}`);
-  activateWindow(project, windowIndex);
+  const place = { project: reply.project, window: reply.windowIndex };
+  if (!isKnown(place)) await useStore.getState().refresh();
+  if (!isKnown(place)) throw new Error(`no window ${windowPinId(place)}`);
+  land(place);
 }
 
 export function useOpenVirtual() {

@@ -1,13 +1,7 @@
 /** How the sidebar groups a project's sessions, and the keys by which the keyboard moves over its rows. */
 import type { Project, RailNode } from '../../../shared/workspace.ts';
-import {
-  flattenDescendants,
-  projectTreeRoots,
-  resolvePin,
-  type SessionPlace,
-  windowNode,
-  windowPinId,
-} from '../../rules/rail.ts';
+import { type ListedWindow, resolvePin, windowPinId } from '../../rules/place.ts';
+import { flattenDescendants, projectTreeRoots, windowNode } from '../../rules/rail.ts';
 
 /**
  * One row with everything beneath it, drawn one level in. The root is missing when it is pinned: it
@@ -53,7 +47,7 @@ function groupsFromTree(project: Project, roots: RailNode[]): RailGroup[] {
   return [...groups, ...unnamed];
 }
 
-export function buildRailGroups(project: Project, isPinned: (windowIndex: number) => boolean): RailGroup[] {
+export function buildRailGroups(project: Project, isPinned: (window: number) => boolean): RailGroup[] {
   const roots = projectTreeRoots(project);
   const groups = roots ? groupsFromTree(project, roots) : groupsFromWindows(project);
   return groups
@@ -65,15 +59,15 @@ export function buildRailGroups(project: Project, isPinned: (windowIndex: number
     .filter(({ root, kids }) => root || kids.length > 0);
 }
 
-export interface PinnedRow extends SessionPlace {
+export interface PinnedRow extends ListedWindow {
   pinId: string;
 }
 
 /** Pins whose window is gone stay stored and show nowhere. */
 export const resolvePinnedRows = (projects: Project[], pinnedWindows: string[]): PinnedRow[] =>
   [...new Set(pinnedWindows)].flatMap(pinId => {
-    const place = resolvePin(projects, pinId);
-    return place ? [{ ...place, pinId }] : [];
+    const listed = resolvePin(projects, pinId);
+    return listed ? [{ ...listed, pinId }] : [];
   });
 
 export interface RailModel {
@@ -83,15 +77,14 @@ export interface RailModel {
   virtualTargets: Map<string, { project: Project; node: RailNode }>;
 }
 
-export const virtualNavKey = (projectName: string, node: RailNode): string =>
-  `vrt:${projectName}:${node.key}`;
+export const virtualNavKey = (project: string, node: RailNode): string => `vrt:${project}:${node.key}`;
 
 export function buildRailModel(projects: Project[], pinnedIds: ReadonlySet<string>): RailModel {
   const groups: RailModel['groups'] = new Map();
   const virtualTargets: RailModel['virtualTargets'] = new Map();
   for (const project of projects) {
     const name = project.tmuxSession;
-    const own = buildRailGroups(project, index => pinnedIds.has(windowPinId(name, index)));
+    const own = buildRailGroups(project, window => pinnedIds.has(windowPinId({ project: name, window })));
     groups.set(name, own);
     for (const node of own.flatMap(nodesOf)) {
       if (node.kind === 'virtual') virtualTargets.set(virtualNavKey(name, node), { project, node });
@@ -134,10 +127,10 @@ export function projectForNavKey(key: string): string | null {
  * How well a session fits what was typed into the command palette; 0 is no match. The words in one
  * piece win, the earlier the better; else the letters in their order, with 10 for each neighbour.
  */
-export function fuzzySessionScore(query: string, sessionName: string, workspaceName: string): number {
+export function fuzzySessionScore(query: string, session: string, project: string): number {
   if (query === '') return 1;
   const wanted = query.toLowerCase();
-  const text = `${sessionName} ${workspaceName}`.toLowerCase();
+  const text = `${session} ${project}`.toLowerCase();
   const at = text.indexOf(wanted);
   if (at >= 0) return 1000 - at;
   let score = 100;

@@ -13,7 +13,7 @@ import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace
 import { MOD_KEY } from '../../foundation/platform.ts';
 import type { SessionDraft } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { windowPinId } from '../../rules/rail.ts';
+import { type PlaceOrProject, placeOf, windowPinId } from '../../rules/place.ts';
 import { nodeNavKey } from './rail-groups.ts';
 import {
   DraftRow,
@@ -21,7 +21,6 @@ import {
   JobChildRow,
   type RailActions,
   RailCreateRow,
-  type RailPlace,
   VirtualRow,
   WindowRow,
 } from './rows.tsx';
@@ -35,7 +34,7 @@ interface RailTreeProps {
   rail: Rail;
   actions: RailActions;
   /** What the row needs whose name is open; null for all others. */
-  renamingOf: (place: RailPlace) => Renaming | null;
+  renamingOf: (place: PlaceOrProject) => Renaming | null;
   isRenaming: boolean;
   /** Navigation keys of the sessions that are being given a window. */
   opening: ReadonlySet<string>;
@@ -66,8 +65,8 @@ export function RailTree({
   useActiveRowInView(tree, activePinId);
 
   const windowRow = (project: Project, window: ProjectWindow, navKey: string) => {
-    const place = { project: project.tmuxSession, windowIndex: window.index };
-    const pinId = windowPinId(place.project, place.windowIndex);
+    const place = placeOf({ project, window });
+    const pinId = windowPinId(place);
     return (
       <WindowRow
         key={navKey}
@@ -109,7 +108,7 @@ export function RailTree({
         key={navKey}
         project={project}
         window={window}
-        isActive={windowPinId(project.tmuxSession, window.index) === activePinId}
+        isActive={windowPinId(placeOf({ project, window })) === activePinId}
         focused={focused}
         lastChild={lastChild}
         actions={actions}
@@ -189,9 +188,9 @@ function useActiveRowInView(tree: RefObject<HTMLElement | null>, activePinId: st
 }
 
 /** In whose group a draft stands. What is written in it must not vanish with its project. */
-const placeOf = ({ mode }: SessionDraft, projects: Project[]): string | null =>
-  mode !== 'new-project' && projects.some(({ tmuxSession }) => tmuxSession === mode.projectName)
-    ? mode.projectName
+const projectOf = ({ mode }: SessionDraft, projects: Project[]): string | null =>
+  mode !== 'new-project' && projects.some(({ tmuxSession }) => tmuxSession === mode.project)
+    ? mode.project
     : null;
 
 interface DraftsProps {
@@ -204,7 +203,7 @@ interface DraftsProps {
 function Drafts({ project, children }: DraftsProps) {
   const activeDraftId = useStore(state => state.activeDraftId);
   const drafts = useStore(
-    useShallow(state => state.drafts.filter(draft => placeOf(draft, state.projects) === project)),
+    useShallow(state => state.drafts.filter(draft => projectOf(draft, state.projects) === project)),
   );
   if (drafts.length === 0) return children;
   return drafts.map(draft => <DraftRow key={draft.id} draft={draft} isActive={draft.id === activeDraftId} />);
@@ -213,10 +212,10 @@ function Drafts({ project, children }: DraftsProps) {
 /** The selected row's; while a new session is being written no window's row is selected. */
 const useActivePinId = (): string | null =>
   useStore(({ activeDraftId, activeProjectName, activeWindowByProject }) => {
-    const index = activeWindowByProject[activeProjectName ?? ''];
-    return activeDraftId || activeProjectName === null || index === undefined
+    const window = activeWindowByProject[activeProjectName ?? ''];
+    return activeDraftId || activeProjectName === null || window === undefined
       ? null
-      : windowPinId(activeProjectName, index);
+      : windowPinId({ project: activeProjectName, window });
   });
 
 function useStoppedConversations(): ReadonlySet<unknown> {

@@ -2,8 +2,8 @@
 import { useCallback, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import type { PlaceOrProject } from '../../rules/place.ts';
 import { showFailure } from './notices.ts';
-import type { RailPlace } from './rows.tsx';
 import type { Renaming } from './session-row.tsx';
 
 async function renameProject(oldName: string, newName: string): Promise<void> {
@@ -12,20 +12,20 @@ async function renameProject(oldName: string, newName: string): Promise<void> {
   const name = Array.isArray(reply) ? newName : (reply?.name ?? newName);
   const { setActive, drafts, updateDraft, navSeq: navSeqNow } = useStore.getState();
   for (const { id, mode } of drafts) {
-    if (mode !== 'new-project' && mode.projectName === oldName)
-      updateDraft(id, { mode: { projectName: name } });
+    if (mode !== 'new-project' && mode.project === oldName) updateDraft(id, { mode: { project: name } });
   }
   // The box's new list may be here already, and the project in view gone with its old name.
-  if (activeProjectName === oldName && navSeqNow === navSeq) setActive(name, activeWindowByProject[oldName]);
+  if (activeProjectName === oldName && navSeqNow === navSeq)
+    setActive({ project: name, window: activeWindowByProject[oldName] });
 }
 
 export function useRename() {
-  const [target, setTarget] = useState<(RailPlace & { old: string }) | null>(null);
+  const [target, setTarget] = useState<(PlaceOrProject & { old: string }) | null>(null);
   const [value, setValue] = useState('');
   /** Its new name is on the way, and the field that loses the focus meanwhile doesn't send it again. */
   const sent = useRef<typeof target>(null);
 
-  const startRename = useCallback((place: RailPlace, old: string) => {
+  const startRename = useCallback((place: PlaceOrProject, old: string) => {
     setTarget({ ...place, old });
     setValue(old);
   }, []);
@@ -35,10 +35,10 @@ export function useRename() {
     sent.current = target;
     const name = value.trim();
     if (name && name !== target.old) {
-      const { project, windowIndex } = target;
+      const { project, window } = target;
       try {
-        if (windowIndex === undefined) await renameProject(project, name);
-        else await boxApi().tmuxRenameWindow({ sessionName: project, windowIndex, newName: name });
+        if (window === undefined) await renameProject(project, name);
+        else await boxApi().tmuxRenameWindow({ sessionName: project, windowIndex: window, newName: name });
         await useStore.getState().refresh();
       } catch (error) {
         sent.current = null;
@@ -50,8 +50,8 @@ export function useRename() {
   };
 
   /** What the row of this window, or of this project, needs while its name is open. */
-  const renamingOf = ({ project, windowIndex }: RailPlace): Renaming | null =>
-    target?.project === project && target.windowIndex === windowIndex
+  const renamingOf = ({ project, window }: PlaceOrProject): Renaming | null =>
+    target?.project === project && target.window === window
       ? { value, onChange: setValue, onCommit: commitRename, onCancel: () => setTarget(null) }
       : null;
 

@@ -53,5 +53,5 @@ test.each([
   ['  fix it ', 'New session — "fix it" · will open in "app"'],
   ['x'.repeat(50), `New session — "${'x'.repeat(40)}" · will open in "app"`],
 ])('a draft that holds "%s"', (input, title) => {
-  expect(draftTitle({ mode: { projectName: 'app' }, input })).toBe(title);
+  expect(draftTitle({ mode: { project: 'app' }, input })).toBe(title);
 });

@@ -58,7 +58,7 @@ export function useAge(status: WindowStatus | null | undefined): { age: string |
 }
 
 export function draftTitle({ mode, input }: Pick<SessionDraft, 'mode' | 'input'>): string {
-  const target = mode === 'new-project' ? 'will create a new project' : `will open in "${mode.projectName}"`;
+  const target = mode === 'new-project' ? 'will create a new project' : `will open in "${mode.project}"`;
   const words = input.trim().slice(0, 40);
   return `New session — ${words && `"${words}" · `}${target}`;
 }

@@ -10,13 +10,8 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { once } from '../../foundation/kit/stray-presses.ts';
 import type { SessionDraft } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import {
-  OUTSIDE_LABEL,
-  OUTSIDE_TITLE,
-  virtualRowStatus,
-  windowPinId,
-  windowRowStatus,
-} from '../../rules/rail.ts';
+import { type Place, type PlaceOrProject, placeOf, windowPinId } from '../../rules/place.ts';
+import { OUTSIDE_LABEL, OUTSIDE_TITLE, virtualRowStatus, windowRowStatus } from '../../rules/rail.ts';
 import { jobRowHint, stepsChip } from '../../transcript/tools/job-view.ts';
 import styles from './rail.module.css';
 import { dotFor, dotWhenHalted, draftTitle, useAge } from './row-status.ts';
@@ -30,18 +25,12 @@ import {
   SessionRow,
 } from './session-row.tsx';
 
-/** A project, or one of its windows. */
-export interface RailPlace {
-  project: string;
-  windowIndex?: number;
-}
-
 /** Stays the same object for as long as it can: with a new one all rows are drawn anew. */
 export interface RailActions {
-  activateWindow(project: string, windowIndex: number): void;
+  activateWindow(place: Place): void;
   openVirtual(project: Project, node: RailNode): void;
-  requestClose(place: RailPlace): void;
-  startRename(place: RailPlace, oldName: string): void;
+  requestClose(place: PlaceOrProject): void;
+  startRename(place: PlaceOrProject, oldName: string): void;
   toggleCollapse(project: string): void;
   togglePin(pinId: string): void;
 }
@@ -51,10 +40,10 @@ const tabStop = (focused: boolean) => (focused ? 0 : -1);
 const hinted = (...texts: (string | false | null | undefined)[]) => texts.filter(Boolean).join(' · ');
 
 /** What there is to tell of a session: its own window's status, the work beneath it, its progress as a background job. */
-function useSession(sessionId: string | null, project?: string, windowIndex = -1) {
+function useSession(sessionId: string | null, place?: Place) {
   const { own, rollup, job } = useStore(
     useShallow(state => ({
-      own: project === undefined ? undefined : state.status[project]?.[windowIndex],
+      own: place && state.status[place.project]?.[place.window],
       rollup: sessionId ? state.windowStatusBySession[sessionId] : undefined,
       job: sessionId ? state.jobs[sessionId] : undefined,
     })),
@@ -62,8 +51,8 @@ function useSession(sessionId: string | null, project?: string, windowIndex = -1
   return { own, rollup, chip: stepsChip(job?.view), hint: job && jobRowHint(job) };
 }
 
-function useWindow({ tmuxSession }: Project, { index, opencodeSessionId }: ProjectWindow) {
-  const { own, rollup, ...session } = useSession(opencodeSessionId, tmuxSession, index);
+function useWindow(project: Project, window: ProjectWindow) {
+  const { own, rollup, ...session } = useSession(window.opencodeSessionId, placeOf({ project, window }));
   const status = windowRowStatus(own, rollup);
   return { ...session, dot: dotFor(status), ...useAge(status) };
 }
@@ -95,7 +84,7 @@ export const WindowRow = memo(function WindowRow({
   actions,
 }: WindowRowProps) {
   const { dot, chip, hint, age, ageStale } = useWindow(project, window);
-  const place = { project: project.tmuxSession, windowIndex: window.index };
+  const place = placeOf({ project, window });
   return (
     <DeletableSessionRow
       status={dotWhenHalted(dot, halted)}
@@ -106,18 +95,14 @@ export const WindowRow = memo(function WindowRow({
       trailing={
         <>
           {chip && <JobStepsChip text={chip} />}
-          <PinSlot
-            of={window.name}
-            pinned={pinned}
-            onToggle={() => actions.togglePin(windowPinId(project.tmuxSession, window.index))}
-          />
+          <PinSlot of={window.name} pinned={pinned} onToggle={() => actions.togglePin(windowPinId(place))} />
         </>
       }
       title={hinted('Double-click to rename', hint)}
       selected={isActive}
       aria-selected={isActive}
       tabIndex={tabStop(focused)}
-      onClick={() => actions.activateWindow(project.tmuxSession, window.index)}
+      onClick={() => actions.activateWindow(place)}
       onRename={() => actions.startRename(place, window.name)}
       onRequestDelete={() => actions.requestClose(place)}
     />
@@ -154,10 +139,8 @@ export const JobChildRow = memo(function JobChildRow({
       aria-selected={isActive}
       aria-level={2}
       tabIndex={tabStop(focused)}
-      onClick={() => actions.activateWindow(project.tmuxSession, window.index)}
-      onRequestDelete={() =>
-        actions.requestClose({ project: project.tmuxSession, windowIndex: window.index })
-      }
+      onClick={() => actions.activateWindow(placeOf({ project, window }))}
+      onRequestDelete={() => actions.requestClose(placeOf({ project, window }))}
     />
   );
 });

@@ -110,7 +110,7 @@ test('pins stand on top, jobs under their session, and what no window shows wher
   expect(row('script').title).toBe(
     'Not open in a window — click to open · Driven from outside Brelo (a script or another tool)',
   );
-  act(() => void store().createDraft({ projectName: 'web' }));
+  act(() => void store().createDraft({ project: 'web' }));
   expect(rows()).toBe('logs app api build script docs web site new session');
   expect(screen.getAllByRole('treeitem', { selected: true }).map(nameOf)).toEqual(['new session']);
 });
@@ -185,7 +185,7 @@ test.each([
 ])(
   'with the focus key on %s and %s in view, a new session opens in its place',
   async (_, active, pressed, name) => {
-    store().setActive(active);
+    store().setActive({ project: active });
     const { handle, onNewSessionInProject } = open();
     await keys(pressed);
     act(() => handle().openNewSessionInActive());
@@ -236,7 +236,7 @@ describe('renaming', () => {
         return { name: `${newName}-2` };
       },
     });
-    act(() => store().setActive('app', 1));
+    act(() => store().setActive({ project: 'app', window: 1 }));
     await userEvent.dblClick(screen.getByText('app'));
     await userEvent.keyboard('core{Enter}');
     expect(store().activeProjectName).toBe('core-2');
@@ -250,7 +250,7 @@ describe('renaming', () => {
         return { name: newName };
       },
     });
-    act(() => void store().createDraft({ projectName: 'app' }));
+    act(() => void store().createDraft({ project: 'app' }));
     await userEvent.dblClick(screen.getByText('app'));
     await userEvent.keyboard('core{Enter}');
     expect(rows()).toBe('logs core api build script docs new session web site');
@@ -377,8 +377,8 @@ describe('command palette', () => {
 
   test('shows the latest sessions first, then the best matches, and keeps what was typed for the button', async () => {
     const { handle } = open();
-    act(() => store().setActive('web', 1));
-    act(() => store().setActive('app', 1));
+    act(() => store().setActive({ project: 'web', window: 1 }));
+    act(() => store().setActive({ project: 'app', window: 1 }));
     act(() => handle().openPalette());
     expect(await search('')).toEqual(['[Inbox]', 'docs', 'logs', 'api', 'build', 'site']);
     expect(await search(' s{ArrowDown}')).toEqual(['Inbox', '[site]', 'docs', 'logs']);
@@ -412,6 +412,6 @@ describe('command palette', () => {
 test('the row of the session that the user goes to comes into view', async () => {
   open();
   const scrolled = vi.spyOn(row('site'), 'scrollIntoView');
-  act(() => store().setActive('web', 0));
+  act(() => store().setActive({ project: 'web', window: 0 }));
   await vi.waitFor(() => expect(scrolled).toHaveBeenCalledOnce());
 });

@@ -1,5 +1,6 @@
 /** The keyboard in the rail: one row has the focus key, and the document's focus goes with it. */
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { placeOf } from '../../rules/place.ts';
 import { showInfo } from './notices.ts';
 import type { RailActions } from './rows.tsx';
 import type { Rail } from './use-rail.ts';
@@ -21,7 +22,7 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
     if (!focusedRow) return;
     const { project, window, node } = focusedRow;
     if (node) actions.openVirtual(project, node);
-    else if (window) actions.activateWindow(project.tmuxSession, window.index);
+    else if (window) actions.activateWindow(placeOf({ project, window }));
     else actions.toggleCollapse(project.tmuxSession);
   };
 
@@ -35,14 +36,14 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
     if (!focusedRow || focusedRow.node || focusedKey?.startsWith('job:')) return;
     const { project, window } = focusedRow;
     const name = project.tmuxSession;
-    actions.startRename({ project: name, windowIndex: window?.index }, window?.name ?? name);
+    actions.startRename({ project: name, window: window?.index }, window?.name ?? name);
   };
 
   const close = () => {
     if (!focusedRow) return;
     const { project, window, node } = focusedRow;
     if (node) showInfo(NOTHING_TO_CLOSE);
-    else actions.requestClose({ project: project.tmuxSession, windowIndex: window?.index });
+    else actions.requestClose({ project: project.tmuxSession, window: window?.index });
   };
 
   const keys = new Map([

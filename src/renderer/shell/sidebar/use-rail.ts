@@ -4,7 +4,7 @@ import type { Project, ProjectWindow, RailNode } from '../../../shared/workspace
 import { loadCollapsed, saveCollapsed } from '../../foundation/folded-projects.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
-import { resolvePin, windowPinId } from '../../rules/rail.ts';
+import { resolvePin, windowAt } from '../../rules/place.ts';
 import {
   buildNavKeys,
   buildRailModel,
@@ -26,7 +26,8 @@ function rowAt(projects: Project[], { virtualTargets }: RailModel, navKey: strin
   const name = projectForNavKey(navKey);
   if (name === null) return resolvePin(projects, navKey.slice('pin:'.length));
   if (!navKey.startsWith('group:')) {
-    return resolvePin(projects, windowPinId(name, Number(navKey.slice(navKey.lastIndexOf(':') + 1))));
+    const window = Number(navKey.slice(navKey.lastIndexOf(':') + 1));
+    return windowAt(projects, { project: name, window });
   }
   const project = projects.find(({ tmuxSession }) => tmuxSession === name);
   return project ? { project } : null;

@@ -4,6 +4,7 @@ import { installFake } from '../../../../test/support/fake-api.ts';
 import type { DelegateJob, JobView } from '../../../shared/box-services.ts';
 import type { BackgroundResultPart } from '../../../shared/transcript.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { windowPinId } from '../../rules/place.ts';
 import { BackgroundResultCard, BackgroundRunCards } from './job-cards.tsx';
 import type { BackgroundCard } from './jobs.ts';
 
@@ -82,7 +83,7 @@ test('opening a job’s session is tried once at a time, and says what went wron
   const done: string[] = [];
   useStore.setState({
     refresh: async () => void done.push('read the windows'),
-    activateWindow: async (project, index) => done.push(`show ${project}/${index}`),
+    activateWindow: async place => done.push(`show ${windowPinId(place)}`),
   });
   render(<BackgroundRunCards cards={[running]} />);
 

@@ -10,6 +10,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { type DotTone, StatusDot, Tag } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { Bar, Spin } from '../../foundation/kit/progress.tsx';
+import { beginLanding } from '../../foundation/landing.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { findJobById } from '../../rules/job-merge.ts';
 import { ClampedMarkdown } from './clamped-markdown.tsx';
@@ -24,13 +25,6 @@ import {
   resultTone,
 } from './jobs.ts';
 
-async function selectWindow(project: string, windowIndex: number): Promise<void> {
-  const store = useStore.getState();
-  // The box may just have made the window.
-  await store.refresh();
-  await store.activateWindow(project, windowIndex);
-}
-
 function useOpenSession(jobId: string | null | undefined) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -39,9 +33,14 @@ function useOpenSession(jobId: string | null | undefined) {
     if (!jobId || busy) return;
     setBusy(true);
     setError(null);
+    const land = beginLanding();
     const result = await openJobSession(jobId, {
       open: id => boxApi().delegateOpenSession({ jobId: id }),
-      select: selectWindow,
+      select: async place => {
+        // The box may just have made the window.
+        await useStore.getState().refresh();
+        land(place);
+      },
     });
     setBusy(false);
     if (!result.ok) setError(result.error);

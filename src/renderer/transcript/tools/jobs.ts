@@ -4,6 +4,7 @@ import type { BackgroundResultPart, Message } from '../../../shared/transcript.t
 import { describeError } from '../../rules/failures.ts';
 import { keepSame } from '../../rules/keep-same.ts';
 import { isBackgroundResultPart, partsOf } from '../../rules/parts.ts';
+import type { Place } from '../../rules/place.ts';
 
 /** The statuses of a job that goes on. */
 const LIVE: readonly string[] = ['running', 'paused'];
@@ -107,7 +108,7 @@ export async function openJobSession(
   steps: {
     /** Asks the box to show the job's chat, in a new window if need be. */
     open: (jobId: string) => Promise<unknown>;
-    select: (tmuxSession: string, windowIndex: number) => Promise<unknown>;
+    select: (place: Place) => Promise<unknown>;
   },
 ): Promise<OpenJobResult> {
   let reply: { ok?: unknown; error?: unknown; tmuxSession?: unknown; windowIndex?: unknown } | null;
@@ -121,7 +122,7 @@ export async function openJobSession(
     return { ok: false, error: `${OPEN_FAILED} — the box gave an unexpected answer` };
   }
   try {
-    await steps.select(reply.tmuxSession, reply.windowIndex as number);
+    await steps.select({ project: reply.tmuxSession, window: reply.windowIndex as number });
     return { ok: true };
   } catch (error) {
     return { ok: false, error: describeError(error, "Couldn't switch to the session") };

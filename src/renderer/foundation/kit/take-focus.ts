@@ -1,0 +1,56 @@
+/**
+ * The one way for a field that appears to take the focus: it leaves it where somebody is writing. Whoever has just
+ * pressed a button or a shortcut has asked for the field, and gets it.
+ */
+
+const TEXT_FIELDS =
+  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="button"])';
+
+/** The last thing that the user did was to write in a field, or to go into one. */
+let isWriting = false;
+
+const textFieldAt = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target.closest(TEXT_FIELDS) : null;
+
+/** Enter sends a field of one line. In a longer text its writer goes on. */
+const endsWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, field: Element): boolean =>
+  // AltGr writes letters.
+  ((ctrlKey || metaKey) && !altKey) ||
+  /^(Escape|F\d+)$/.test(key) ||
+  (key === 'Enter' && field.matches('input'));
+
+/** Returns a function that stops it. */
+export function watchWriting(): () => void {
+  const ending = new AbortController();
+  const options = { capture: true, signal: ending.signal };
+  window.addEventListener(
+    'keydown',
+    event => {
+      const field = textFieldAt(event.target);
+      if (!/^(Control|Shift|Alt|AltGraph|Meta|Tab)$/.test(event.key))
+        isWriting = field !== null && !endsWriting(event, field);
+    },
+    options,
+  );
+  window.addEventListener(
+    'pointerdown',
+    event => {
+      isWriting = textFieldAt(event.target) !== null;
+    },
+    options,
+  );
+  return () => ending.abort();
+}
+
+/** In a field that still shows. A palette that is closing is done with. */
+export function isSomebodyWriting(): boolean {
+  const field = textFieldAt(document.activeElement);
+  return (
+    isWriting && field !== null && !field.closest('[data-closing]') && field.checkVisibility?.() !== false
+  );
+}
+
+/** Fits a ref. */
+export function takeFocus(element: HTMLElement | null): void {
+  if (element && !isSomebodyWriting()) element.focus();
+}

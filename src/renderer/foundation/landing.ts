@@ -1,0 +1,24 @@
+/** The window moves only with its user: what is ready late comes into sight only for somebody who still waits for it. */
+import type { PlaceOrProject } from '../rules/place.ts';
+import { useStore } from './store/store.ts';
+
+/** Shows the window here at once; a box that misses it loses nothing. */
+function landIn({ project, window }: PlaceOrProject): void {
+  const { activateWindow, setActive } = useStore.getState();
+  if (window === undefined) setActive({ project });
+  else activateWindow({ project, window }).catch(() => {});
+}
+
+/**
+ * Begins at the press that asks for something, and returns the way to it. That is taken only if the user hasn't gone
+ * elsewhere since, and answers whether it was: whoever has finds the session in the sidebar.
+ */
+export function beginLanding(): (place: PlaceOrProject) => boolean {
+  const start = useStore.getState();
+  return place => {
+    const { navSeq, overlay, boxSeq } = useStore.getState();
+    const isAwaited = navSeq === start.navSeq && overlay === start.overlay && boxSeq === start.boxSeq;
+    if (isAwaited) landIn(place);
+    return isAwaited;
+  };
+}

@@ -1,0 +1,42 @@
+/**
+ * What somebody is writing belongs to a place, not to a view: it stays until it is sent or meant to be thrown away, for
+ * as long as the page lives, and is stored nowhere. A secret or a key is never kept here. Composers have
+ * `composer/writing.ts`, which also holds files.
+ */
+import { useCallback, useMemo } from 'react';
+import { create } from 'zustand';
+import { onBoxLeft } from './box-left.ts';
+
+const useTexts = create<Readonly<Record<string, unknown>>>(() => ({}));
+
+onBoxLeft(() => useTexts.setState({}, true));
+
+export interface Writing<T> {
+  /** What was written, else what stands there untouched. */
+  value: T;
+  /** A field that nobody has changed sends nothing. */
+  isChanged: boolean;
+  change: (next: T) => void;
+  /** After it was sent, or by a meant Cancel. With what was sent: whatever was written since then stays. */
+  forget: (sent?: T) => void;
+}
+
+/** `place` names the thing and the field, as in "routine r1, memory". */
+export function useWriting<T>(place: string, untouched: T): Writing<T> {
+  const held = useTexts(texts => texts[place]) as T | undefined;
+  const change = useCallback((next: T) => useTexts.setState({ [place]: next }), [place]);
+  const forget = useCallback(
+    (sent?: T) => {
+      if (sent === undefined || useTexts.getState()[place] === sent)
+        useTexts.setState({ [place]: undefined });
+    },
+    [place],
+  );
+  return useMemo(
+    () => ({ value: held ?? untouched, isChanged: held !== undefined, change, forget }),
+    [held, untouched, change, forget],
+  );
+}
+
+/** For whoever ends a text from outside its view. */
+export const forgetWriting = (place: string): void => useTexts.setState({ [place]: undefined });
