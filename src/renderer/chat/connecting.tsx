@@ -5,8 +5,8 @@ import { useLettersInto } from '../composer/frame.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../foundation/kit/form.tsx';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
+import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import styles from './chat-panel.module.css';
-import { isWritingSomewhere } from './panel-effects.ts';
 
 /** With a composer, what is typed meanwhile stands in its field when that is there. */
 export const Connecting = ({ composer }: { composer: ComposerController | null }) => (
@@ -24,7 +24,7 @@ function TypeAhead({ composer }: { composer: ComposerController }) {
   const [isUsed, setUsed] = useState(false);
   useLettersInto(field);
   useEffect(() => {
-    if (isWritingSomewhere()) return;
+    if (isSomebodyWriting()) return;
     field.current?.focus();
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
   }, []);

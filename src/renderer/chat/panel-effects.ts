@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ComposerController } from '../composer/controller.ts';
 import { appendBelow } from '../composer/writing.ts';
+import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { ChatParts } from './send/drafts.ts';
@@ -56,13 +57,6 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
   });
 }
 
-/** Somebody renames the session, or searches, while its messages arrive. A palette that is closing is done with. */
-export function isWritingSomewhere(): boolean {
-  const field = document.activeElement;
-  if (!field?.matches('input, textarea') || field.closest('[data-closing]')) return false;
-  return field.checkVisibility?.() !== false;
-}
-
 /** So long the first sight of a session waits for what it asks: a card that comes later pushes the text away. */
 const ASKED_MAX_WAIT_MS = 300;
 
@@ -96,7 +90,7 @@ export function useFocusOnArrival(composer: ComposerController, isShown: boolean
   const isDue = useRef(true);
   const takeFocus = useEffectEvent(() => {
     isDue.current = false;
-    if (!isWritingSomewhere()) composer.focusInput();
+    if (!isSomebodyWriting()) composer.focusInput();
   });
 
   useEffect(() => {

@@ -15,6 +15,7 @@ import { Button, IconButton } from '../foundation/kit/buttons.tsx';
 import { Modal } from '../foundation/kit/dialogs.tsx';
 import { ListRow } from '../foundation/kit/layout.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { onLineBack } from '../foundation/subscriptions.ts';
 import { failureText } from '../rules/failures.ts';
 import {
@@ -212,7 +213,7 @@ interface FoldersProps {
 function Folders({ picker, isChoosing, onChoose, onCancel }: FoldersProps) {
   const { path, rows, visible, showHidden, loading, error, gitLabel } = picker;
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => takeFocus(field.current), []);
 
   /** What was pressed may be gone in the next folder; the path stays, so the keyboard goes on from there. */
   const thenType = (act: () => void) => () => {
@@ -353,7 +354,7 @@ interface WorktreeQuestionProps extends WorktreeChoice {
 
 function WorktreeQuestion({ folder, worktrees, busy, onJustThis, onFanOut, onBack }: WorktreeQuestionProps) {
   const first = useRef<HTMLButtonElement>(null);
-  useEffect(() => first.current?.focus(), []);
+  useEffect(() => takeFocus(first.current), []);
   return (
     <div className={styles.question}>
       <p>

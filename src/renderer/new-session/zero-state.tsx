@@ -9,6 +9,7 @@ import { type DotTone, StatusDot } from '../foundation/kit/labels.tsx';
 import { ListRow } from '../foundation/kit/layout.tsx';
 import { Placeholder } from '../foundation/kit/progress.tsx';
 import { ScrollFrame } from '../foundation/kit/scroll-frame.tsx';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
 import { countOf, formatAge } from '../rules/format.ts';
@@ -50,7 +51,7 @@ export function ZeroState({ start, canName, cloneBlocked, onBrowse }: ZeroStateP
 
   const heading = useRef<HTMLHeadingElement>(null);
   // From here Tab leads to the first choice, also when the button that was pressed is gone.
-  useEffect(() => heading.current?.focus(), []);
+  useEffect(() => takeFocus(heading.current), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step may take a button away.
   useEffect(() => {
     if (document.activeElement === document.body) heading.current?.focus();

@@ -4,6 +4,7 @@ import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef }
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { Pill } from '../foundation/kit/labels.tsx';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import looks from './looks.module.css';
 
 /** For what a press has opened: its element takes the focus, and gives it back when it goes with it. */
@@ -11,7 +12,7 @@ export function useBorrowedFocus<T extends HTMLElement>() {
   const element = useRef<T>(null);
   useEffect(() => {
     const opener = document.activeElement as HTMLElement | null;
-    element.current?.focus();
+    takeFocus(element.current);
     return () => {
       if (document.activeElement === document.body) opener?.focus({ preventScroll: true });
     };

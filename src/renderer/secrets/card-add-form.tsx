@@ -5,6 +5,7 @@ import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { Select } from '../foundation/kit/select.tsx';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { onEnter, VALUE_NOTE, ValueField } from './parts.tsx';
 import { isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
@@ -36,7 +37,7 @@ export function CardAddForm({ sessionId, asked, scope, onScope, onSave, onClose 
   const valueField = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (asked) setKey(asked.key);
-    (asked ? valueField : keyField).current?.focus();
+    takeFocus((asked ? valueField : keyField).current);
   }, [asked]);
 
   const save = useAction(null, () =>

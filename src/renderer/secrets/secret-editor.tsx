@@ -8,6 +8,7 @@ import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import { MetaBadge } from '../foundation/kit/labels.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { countOf, relativeAge } from '../rules/format.ts';
 import { onEnter, useFocusBack, VALUE_NOTE, ValueField } from './parts.tsx';
@@ -63,8 +64,8 @@ export function SecretEditor({
   const value = useRef<HTMLInputElement>(null);
   const replaceButton = useFocusBack(draft.replacing);
   useEffect(() => {
-    name.current?.focus();
-    name.current?.select();
+    takeFocus(name.current);
+    if (document.activeElement === name.current) name.current?.select();
     editor.current?.scrollIntoView?.({ block: 'nearest' });
   }, []);
   useEffect(() => {

@@ -11,6 +11,7 @@ import type { PtyEvent } from '../../../shared/events.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { getBreloPreload } from '../../foundation/bridge.ts';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { IS_MAC, isDemoMode } from '../../foundation/platform.ts';
 import { onLineBack } from '../../foundation/subscriptions.ts';
 import { failureText, isUnanswered, refusalIn } from '../../rules/failures.ts';
@@ -93,7 +94,7 @@ export class PtyScreen {
 
   /** For when the terminal comes into sight. Only the box takes the detour: rewrapping a full scrollback takes seconds. */
   activate(): Stop {
-    const frame = requestAnimationFrame(() => this.focus());
+    const frame = requestAnimationFrame(() => takeFocus(this.widget.textarea ?? null));
     const timer = setTimeout(() => {
       this.fit();
       redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);

@@ -6,7 +6,7 @@
 const TEXT_FIELDS =
   'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="button"])';
 
-/** The last thing that the user did was to write in a field, or to go into one. */
+/** The user has gone into a field since they last asked for something. */
 let isWriting = false;
 
 const textFieldAt = (target: EventTarget | null): Element | null =>
@@ -32,13 +32,15 @@ export function watchWriting(): () => void {
     },
     options,
   );
-  window.addEventListener(
-    'pointerdown',
-    event => {
-      isWriting = textFieldAt(event.target) !== null;
-    },
-    options,
-  );
+  for (const type of ['pointerdown', 'focusin'] as const) {
+    window.addEventListener(
+      type,
+      ({ target }) => {
+        isWriting = textFieldAt(target) !== null;
+      },
+      options,
+    );
+  }
   return () => ending.abort();
 }
 

@@ -6,6 +6,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import type { OpenReview } from './open-review.ts';
 import styles from './review.module.css';
 import type { Note } from './review.ts';
@@ -135,7 +136,7 @@ function Writing({ placeholder, action, text, error, lead, onChange, onSend, onC
     const own = box.current!;
     const field = own.querySelector('textarea')!;
     const home = own.closest('article') ?? own.closest(`.${styles.notes}`)?.previousElementSibling;
-    field.focus();
+    takeFocus(field);
     field.setSelectionRange(field.value.length, field.value.length);
     own.scrollIntoView({ block: 'nearest' });
     return () => {

@@ -5,6 +5,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { textIn } from '../../rules/values.ts';
 import styles from './cards.module.css';
 
@@ -29,7 +30,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
   const name = useRef<HTMLInputElement>(null);
   // After the dialog has taken the focus for its first control.
   useEffect(() => {
-    const frame = requestAnimationFrame(() => name.current?.focus());
+    const frame = requestAnimationFrame(() => takeFocus(name.current));
     return () => cancelAnimationFrame(frame);
   }, []);
 

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { Fingerprint, SecretKind } from '../../../shared/installer.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { TAILSCALE_INSTALL_URL } from '../../rules/hosts.ts';
 import styles from './install.module.css';
 
@@ -15,7 +16,7 @@ export function TrustPrompt({ fingerprint, onAnswer }: TrustPromptProps) {
   // The question takes the focus and not its button: a second Enter must not trust a key.
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
-    heading.current?.focus();
+    takeFocus(heading.current);
     // In a low window the fingerprint and the answers lie below the heading.
     heading.current?.parentElement?.scrollIntoView?.({ block: 'nearest' });
   }, []);
@@ -54,7 +55,7 @@ export function SecretPrompt({ host, kind, onAnswer }: SecretPromptProps) {
   const [secret, setSecret] = useState('');
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    field.current?.focus();
+    takeFocus(field.current);
     // In a low window the answers lie below the field.
     field.current?.form?.querySelector('[type="submit"]')?.scrollIntoView?.({ block: 'nearest' });
   }, []);
