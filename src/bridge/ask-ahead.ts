@@ -6,7 +6,7 @@ import type { BridgeWire } from './bridge.ts';
  */
 export function askAhead(wire: BridgeWire, channel: string): BridgeWire {
   let ahead: Promise<unknown> | undefined = wire.invoke(channel);
-  // Whoever takes it hears of a failure.
+  // Whoever takes the answer gets the failure. Here it only mustn't count as unhandled.
   ahead.catch(() => {});
   return {
     ...wire,

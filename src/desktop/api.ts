@@ -53,7 +53,7 @@ export interface Updater {
 }
 
 export interface DesktopShell {
-  /** First of all: the release channel decides these. */
+  /** Called before anything else. The values depend on the release channel. */
   configure(app: { userDataDir: string; appName: string; appId: string }): void;
   readonly packaged: boolean;
   readonly version: string;

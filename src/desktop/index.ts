@@ -104,7 +104,7 @@ class ChromiumDesktop implements DesktopShell, House {
     });
   }
 
-  /** Only an installed release that knows whose feed to believe updates itself. */
+  /** Only an installed release that was built with a feed's public key updates itself. */
   private updaterOf(release: Release | null): Updater {
     const { installation, run, env } = this;
     const feed = release && channelConfig(release.channel).updateFeed;
@@ -145,7 +145,9 @@ class ChromiumDesktop implements DesktopShell, House {
     });
   }
 
-  /** How the desktop starts and shows us. A release that was only unpacked leaves that to the installed one. */
+  /**
+   * The command and the icon that desktop entries use for this app: those of the installed release, where there is one.
+   */
   private launcher(): { command: Command; icon: string } {
     const { scriptFolder, folders, app } = this;
     if (!this.packaged) {
@@ -187,7 +189,7 @@ class ChromiumDesktop implements DesktopShell, House {
     setDetour(async (url, request) => sendThroughWindow(this.page(), url, request));
     if (!first) return;
     this.early = this.browser.open(blankPage(first), first);
-    // Whoever opens the window hears of a failure.
+    // Whoever opens the window awaits this too and gets the failure. Here it only mustn't count as unhandled.
     this.early.catch(() => {});
   }
 

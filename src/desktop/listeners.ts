@@ -1,6 +1,6 @@
 import type { Stop } from './api.ts';
 
-/** A set of callbacks that hands out its own way back. */
+/** A set of callbacks. Adding one returns the function that removes it. */
 export class Listeners<Payload = void> {
   private readonly set = new Set<{ callback: (payload: Payload) => void }>();
 

@@ -52,7 +52,7 @@ export function dropUnfinished(): void {
 }
 process.on('exit', dropUnfinished);
 
-/** Writes the reply into a new file and answers its path. Nothing is left of a file that breaks off. */
+/** Writes the reply into a new file and returns its path. Nothing is left of a file that breaks off. */
 async function save(reply: Readable, folder: string, name: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const { path, file } = await createUnique(folder, name);
@@ -68,7 +68,7 @@ async function save(reply: Readable, folder: string, name: string): Promise<stri
   }
 }
 
-/** Answers the saved file's path, or "" for every failure. */
+/** Returns the saved file's path, or "" for every failure. */
 export async function downloadFileToDownloads(
   { serverUrl, boxToken: token, downloadsDir }: LocalConfig,
   system: { downloads: string; platform: string },

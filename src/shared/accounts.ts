@@ -6,7 +6,7 @@ export interface SubscriptionProviderStatus {
   label: string;
   plan?: string;
   connected: boolean;
-  /** Where a key is to be had. */
+  /** The page on which the user gets a key. */
   console?: string | null;
   /** The credential belongs to a tool outside the chat engine. */
   managedExternally?: boolean;

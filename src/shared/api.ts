@@ -225,7 +225,7 @@ interface HostMembers
     | 'getPathForFile'
   > {
   getClientVersion(): Promise<{ version: string }>;
-  /** Answers the saved file's path, or "" when the browser took the download over. */
+  /** Returns the saved file's path, or "" when the browser took the download over. */
   agentPullFile(remotePath: string): Promise<string>;
 }
 

@@ -57,7 +57,7 @@ export interface HostOperations {
   'shell:reveal-in-folder': (localPath: string) => void;
   'window:set-title-bar-overlay': (colors: TitleBarColors) => void;
   'shell:open-external': (url: string) => void;
-  /** Answers the saved file's path, or "" when it could not be saved. */
+  /** Returns the saved file's path, or "" when it could not be saved. */
   'agent:download-to-downloads': (remotePath: string, filename: string) => string;
   'dialog:show-open-file': () => OpenFileAnswer;
   'auth:claim': (input: ClaimInput) => ClaimOutcome;

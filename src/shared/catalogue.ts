@@ -20,6 +20,6 @@ export type ModelCost = Partial<Record<'input' | 'output' | 'cacheRead' | 'cache
 export interface DeclaredModel {
   catalogId?: string;
   price?: 'free' | ModelCost;
-  /** That it is there settles the question, whatever it says. */
+  /** The user has said whether the model caches prompts. That there is an answer is enough, whichever it is. */
   caches?: unknown;
 }

@@ -36,7 +36,7 @@ export interface ModelRouting {
   declaredModels?: Record<string, unknown>;
 }
 
-/** Of the voice call with the CTO. */
+/** The settings of the voice call with the CTO. */
 export interface OnCallSettings {
   enabled?: boolean;
   model?: string;

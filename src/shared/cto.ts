@@ -34,7 +34,7 @@ export interface DigestItem {
 }
 
 export interface CtoDigest {
-  /** The time of its making. What the user opens is noted under it. */
+  /** The time when it was made. The box is told under this id which items the user opens. */
   id?: string;
   items: DigestItem[];
   heldSuggestions: number;

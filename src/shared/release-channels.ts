@@ -1,4 +1,4 @@
-/** What hangs on the release that runs: its folder, its link scheme, its names and its web addresses. */
+/** What depends on the release channel: its folder, its link scheme, its names and its web addresses. */
 
 /** What `npm run package` builds into a release. */
 export interface Release {

@@ -72,7 +72,7 @@ export interface RoutineRun extends RunRef {
   worktree: { branch: string } | null;
   report: RoutineReport | null;
   error: string | null;
-  /** Of a skipped run, the first says why. */
+  /** For a skipped run, the first note says why. */
   notes: string[];
   readAt: number | null;
   notifiedAt: number | null;

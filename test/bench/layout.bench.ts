@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { annotateView } from '../../src/renderer/demo/view/annotate.ts';
 import { runViewsOf } from '../../src/renderer/foundation/run-map.ts';
 import { layoutTranscript } from '../../src/renderer/stream/layout.ts';
 import { TranscriptState } from '../../src/renderer/stream/transcript.ts';
-import { annotateView } from '../../src/renderer/stream/view/annotate.ts';
 import { transcript } from '../support/transcript-notation.ts';
 import { measure } from './measure.ts';
 

@@ -5,7 +5,7 @@ import type { CDPSession } from 'playwright-core';
 
 /** The commands and events of one window, or of the browser itself, typed as the test library types them. */
 export type Session = Pick<CDPSession, 'send' | 'on'> & {
-  /** For what may fail because it comes too late: a window that has gone needs nothing any more. */
+  /** Sends a command and ignores its failure, for commands that may reach a window after it has gone. */
   tell: CDPSession['send'];
 };
 

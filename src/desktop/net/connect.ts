@@ -89,7 +89,7 @@ async function dial(url: URL, signal: AbortSignal): Promise<Socket> {
   }
 }
 
-/** Servers that let the last try wait in vain. Nobody waits that long for them again. */
+/** Servers that didn't answer the last try in time. The next try gives up on them sooner. */
 const silent = new Set<string>();
 
 /** Resolves when the server is there and has proved who it is. Nothing has been said to it by then. */

@@ -3,7 +3,7 @@ import { execFile, spawn } from 'node:child_process';
 import { promisify } from 'node:util';
 
 export type Command = [program: string, ...args: string[]];
-/** Gives what the program prints; fails when the program is missing or ends in failure. */
+/** Returns what the program prints; fails when the program is missing or ends in failure. */
 export type Run = (command: Command, env?: NodeJS.ProcessEnv) => Promise<string>;
 
 const execute = promisify(execFile);

@@ -20,7 +20,7 @@ export class Power {
 
   constructor(
     private readonly platform: string,
-    /** Asks the windows to watch the user, who is nobody's business before somebody asks. */
+    /** Makes the windows watch for an idle user. Not called before somebody needs to know. */
     private readonly watchUser: () => void,
   ) {}
 

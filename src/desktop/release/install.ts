@@ -8,7 +8,7 @@ import { systemFolders } from '../os/folders.ts';
 import { registerUrlScheme } from '../os/scheme.ts';
 import { Installation, LAUNCHER, startOf } from './installation.ts';
 
-/** Gives what to tell the user, a sentence a line. */
+/** Returns what to tell the user, one sentence in each line. */
 export async function install({ version, channel }: Release, unpacked: string, env: NodeJS.ProcessEnv) {
   const { platform } = process;
   const { id, appName, userDataDir, urlScheme: scheme } = channelConfig(channel);

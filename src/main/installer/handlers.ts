@@ -8,7 +8,7 @@ import type { PersistPairing } from '../pairing.ts';
 import type { InstallSource } from './install-run.ts';
 import type { Installer } from './installer.ts';
 
-/** Answers the installer's ending, for the host's quit. */
+/** Returns a function that ends the installer, for when the host quits. */
 export function registerInstallerHandlers(
   shell: DesktopShell,
   source: InstallSource,

@@ -1,4 +1,7 @@
-/** Shows the key that a host offers, and writes down exactly the one that the user has seen. */
+/**
+ * Reads what ssh says of a host's key, shows the key that the host offers, and writes down exactly the one that the
+ * user has seen.
+ */
 import { createHash } from 'node:crypto';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -12,6 +15,13 @@ const KEYSCAN_TIMEOUT_MS = 20_000;
 type TrustOutcome =
   | { ok: true; line: string }
   | { ok: false; reason: 'keyscan-failed' | 'fingerprint-mismatch' | 'write-failed'; message: string };
+
+/** Somebody may be in between: such a key is never offered for trust. */
+export const saysKeyChanged = (stderr: string): boolean =>
+  stderr.includes('REMOTE HOST IDENTIFICATION HAS CHANGED');
+
+export const saysKeyUnknown = (stderr: string): boolean =>
+  /Host key verification failed|authenticity of host/i.test(stderr);
 
 export function parseFingerprint(stderr: string): Fingerprint | null {
   for (const line of stderr.split('\n')) {

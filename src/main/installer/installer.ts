@@ -77,7 +77,7 @@ export class Installer {
     };
   }
 
-  /** Answers once the script runs or the checks have failed, which is after every question. */
+  /** Resolves when the script runs or the checks have failed, so only after the user has answered every question. */
   async start(alias: SshTarget): Promise<{ handleId: string }> {
     // An install that was just cancelled needs a moment to end, and is no reason to refuse the next.
     if (this.run && this.cancelled.has(this.run.handleId)) await this.run.ended;
@@ -138,7 +138,7 @@ export class Installer {
     return !this.stopped && !this.cancelled.has(handleId);
   }
 
-  /** The checks and their questions. Answers what stands in the install's way. */
+  /** Runs the checks and asks their questions. Returns what stands in the install's way. */
   private async prepare(handleId: string, access: BoxAccess): Promise<PreflightFailure[]> {
     if (isUnsafeTarget(access.target)) return [FAILURES.unsafeName];
     const check = async () => {

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PreflightResult, PreflightProbes as Probes } from '../../shared/installer.ts';
-import { parseFingerprint, probeOfferedFingerprint } from './host-keys.ts';
+import { parseFingerprint, probeOfferedFingerprint, saysKeyChanged, saysKeyUnknown } from './host-keys.ts';
 import { execLocal, execRemote, inLoginShell, type Machine, type Remote } from './ssh.ts';
 import { classifyPreflight } from './verdict.ts';
 
@@ -32,11 +32,10 @@ async function probeReachability(remote: Remote): Promise<Pick<Probes, 'reachabi
   const command = inLoginShell('command -v true >/dev/null 2>&1 && echo ok || echo no-true');
   const { code, stdout, stderr } = await execRemote(remote, command, { timeoutMs: 15_000 });
   const plain = (reachability: Probes['reachability']) => ({ reachability, hostFingerprint: null });
-  // Somebody may be in between: such a key is never offered for trust.
-  if (stderr.includes('REMOTE HOST IDENTIFICATION HAS CHANGED')) return plain('changed-key');
+  if (saysKeyChanged(stderr)) return plain('changed-key');
   if (code === 0 && stdout.trim() === 'ok') return plain('ok');
   const sshFailed = code === 255 || code === null;
-  const isUnknown = sshFailed && /Host key verification failed|authenticity of host/i.test(stderr);
+  const isUnknown = sshFailed && saysKeyUnknown(stderr);
   const hostFingerprint =
     parseFingerprint(stderr) ?? (isUnknown ? await probeOfferedFingerprint(remote) : null);
   if (hostFingerprint) return { reachability: 'unknown-host', hostFingerprint };

@@ -12,7 +12,7 @@ export class JobLog {
   /** `send` settles when the box has the batch, or will never have it. */
   constructor(private readonly send: (chunk: string) => Promise<unknown>) {}
 
-  /** Answers a promise when the log is full: wait for it before you write more. */
+  /** Returns a promise when the log is full: wait for it before you write more. */
   write(text: string): Promise<void> | undefined {
     this.text += text;
     if (this.hasRoom()) return undefined;

@@ -31,7 +31,7 @@ export interface ExecResult {
 
 export type Exec = (program: string, args: string[], options?: ExecOptions) => Promise<ExecResult>;
 
-/** Takes output. While it answers a promise it has no room: the program waits. */
+/** Takes output. When it returns a promise it is full, and the program waits for that. */
 export type OutputSink = (text: string) => Promise<void> | undefined;
 
 export function resolveShellInvocation(

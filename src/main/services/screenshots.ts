@@ -14,7 +14,7 @@ const CLIPBOARD_POLL_MS = 500;
 const MARK_DELAY_MS = 300;
 const SCREENSHOT_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'tiff', 'pdf', 'heic'];
 
-/** Runs one of the system's commands and answers what it prints. Rejects when it fails. */
+/** Runs one of the system's commands and returns what it prints. Rejects when it fails. */
 export type RunCommand = (program: string, args: string[]) => Promise<string>;
 
 const execute = promisify(execFile);

@@ -86,7 +86,7 @@ async function wholeReply(request: Promise<Response>): Promise<Outcome> {
   return { ...reply, error: undefined, ...outcomeOf(response, reply) };
 }
 
-/** Answers the fresh profile. */
+/** Returns the profile as it is after the change. */
 async function changeProfile(path: string, body: object) {
   const { ok, error, ...profile } = await orAnswer(wholeReply(post(path, body)), offline);
   return { ...profileIn(profile), ok, error };

@@ -37,7 +37,7 @@ let controller: WsReconnectController | undefined;
 let lastFrameAt = Date.now();
 let resyncPending = false;
 let watching = false;
-/** Somebody has followed who is at work without a gap. */
+/** Since the socket opened, somebody has always listened to the "runningSet" frames. */
 let runsAreFollowed = false;
 
 function tell(kind: unknown, payload: unknown, onError: (error: unknown) => void): void {
@@ -118,7 +118,7 @@ function replaceSilentSocket(): void {
   getController().forceReconnect();
 }
 
-/** The last request found nobody. */
+/** The last request got no answer from the box. */
 let isAway = false;
 
 /** The socket's next try may be far off, or given up, when the box already answers requests again. */
@@ -146,7 +146,7 @@ function ensureStream(): void {
   window.addEventListener('pageshow', reconnectWhenVisible);
 }
 
-/** Answers how to end the subscription. The socket outlives its listeners. */
+/** Returns a function that ends the subscription. The socket outlives its listeners. */
 export function on<K extends FrameKind>(kind: K, callback: (payload: FramePayloads[K]) => void): Stop {
   const set = listeners.get(kind)!;
   ensureStream();

@@ -56,6 +56,7 @@ const LONG = new Set<ChangingChannel>([
   'delegate:open-session',
   'server:update-apply',
   'server:cli-update',
+  'summary-model:set',
   'handoff:create',
   'handoff:start',
   'handoff:retry',

@@ -125,7 +125,7 @@ export class ComposerController {
     if (canAttach !== this.fields.canAttach) this.store.setState({ canAttach });
   }
 
-  /** Begins when the composer is there; answers how to end. */
+  /** To be called when the composer is mounted. Returns a function that stops it. */
   start(): () => void {
     this.write(this.writing.getState().input, null);
     void this.readPlan();
@@ -248,7 +248,7 @@ export class ComposerController {
     for (const file of files) void this.attach(attachmentOf(file), file, 'Upload returned no path');
   };
 
-  /** Answers whether the clipboard held pictures; anything else is the field's to paste. */
+  /** Returns whether the clipboard held pictures. If not, the field itself pastes. */
   pasteImages({ items }: Pick<DataTransfer, 'items'>): boolean {
     const images = [...items].flatMap(item =>
       item.type.startsWith('image/') ? (item.getAsFile() ?? []) : [],

@@ -22,7 +22,7 @@ export interface Recall {
 export const beginRecall = (prompts: readonly string[], draft: string): Recall | null =>
   prompts.length > 0 ? { prompts, index: prompts.length - 1, draft } : null;
 
-/** Null past the newest prompt, where the draft comes back. The oldest is the end of the other way. */
+/** Null when it steps past the newest prompt: the draft comes back then. At the oldest it stays. */
 export function stepRecall(recall: Recall, direction: 1 | -1): Recall | null {
   const index = Math.max(0, recall.index + direction);
   return index < recall.prompts.length ? { ...recall, index } : null;

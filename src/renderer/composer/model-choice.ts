@@ -31,7 +31,7 @@ export class ModelChoice {
   readonly store;
   /** Auto was picked again after it had gone to a model, so the next prompt asks anew. The sender clears this. */
   pendingAutoUser = false;
-  /** A choice made here stands until the box has told it back, whatever it tells before. */
+  /** A choice made here. It stands until the box reports it back, even if the box first reports an older one. */
   private untold: SessionModelChoice | null = null;
 
   constructor(
@@ -85,7 +85,7 @@ export class ModelChoice {
     this.store.setState({ modelOverride });
   }
 
-  /** Auto goes to another model. Answers what to send with. */
+  /** Auto goes to another model. Returns the model to send with. */
   applyRouted(model: ModelSelection, reason: string): ModelSelection {
     const { routedModel, modelOverride } = this.fields;
     const variant = modelOverride?.variant;
@@ -99,7 +99,7 @@ export class ModelChoice {
     return next;
   }
 
-  /** Auto stays where it went last, also when another model was chosen in between. Answers what to send with. */
+  /** Auto stays with its last model, even if another was chosen in between. Returns the model to send with. */
   keepRouted(): ModelSelection | null {
     const { modelOverride, routedModel } = this.fields;
     if (!modelOverride && routedModel) this.setModelOverride(routedModel);

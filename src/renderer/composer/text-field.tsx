@@ -31,7 +31,7 @@ export function TextField(props: TextFieldProps) {
       if (!field || field.value === input) return;
       const { value, selectionStart, selectionEnd } = field;
       field.value = input;
-      // Words that come back above what is being typed leave the caret where it is in that.
+      // When words are put back above what is being typed, the caret stays at its place in the typed text.
       const shift = input.length - value.length;
       if (value && input.endsWith(value))
         field.setSelectionRange(selectionStart + shift, selectionEnd + shift);

@@ -1,7 +1,10 @@
-/** What the overseeing agent's records mean on its screens. The box may leave any field out. */
+/** What the overseeing agent's records, as `box/cto-answers.ts` makes them, mean on its screens. */
 import type { CtoState } from '../../shared/box-services.ts';
-import { isFiniteNum, isNonEmptyText, isObj, listOf, recordOf, textsIn } from '../rules/values.ts';
+import type { CardOption, DigestItem, FinishedItem, NeedsYouCard } from '../../shared/cto.ts';
+import type { HealthStat } from '../../shared/cto-details.ts';
+import { isFiniteNum } from '../rules/values.ts';
 
+/** The one record that comes as the box sends it: any field may be missing. */
 type MaybeState = Partial<CtoState> | null | undefined;
 
 export const showPausedBanner = (state: MaybeState): boolean => state?.dot === 'paused';
@@ -15,36 +18,31 @@ export const tonightVisible = (count: unknown, tier: unknown): boolean =>
   isFiniteNum(count) && count > 0 && tier === 'high';
 
 /** A figure shows once enough has been measured. */
-export function statDisplay(stat: unknown): { text: string; ready: boolean } {
-  const { n, min, value, collectingText } = recordOf(stat);
-  const [have, need] = [n, min].map(count => (isFiniteNum(count) ? count : 0)) as [number, number];
-  if (have >= need && isNonEmptyText(value)) return { text: value, ready: true };
-  return {
-    text: isNonEmptyText(collectingText) ? collectingText : `collecting (${have} / ${need})`,
-    ready: false,
-  };
+export function statDisplay({
+  n,
+  min,
+  value,
+  collectingText,
+}: Pick<HealthStat, 'n' | 'min'> & Partial<HealthStat>): { text: string; ready: boolean } {
+  if (n >= min && value) return { text: value, ready: true };
+  return { text: collectingText || `collecting (${n} / ${min})`, ready: false };
 }
 
-export const cardHasContent = (card: unknown): boolean =>
-  isObj(card) && [card.title, card.body].some(text => String(text ?? '') !== '');
-
-const actionTypeOf = (option: unknown): unknown => recordOf(recordOf(option).action).type;
+export const cardHasContent = ({ title, body }: NeedsYouCard): boolean => title !== '' || body !== '';
 
 /** All that a blocker may offer. */
 const BLOCKER_ACTION_TYPES: readonly string[] = ['resume-cto', 'dismiss-card'];
 
-export const blockerOptions = (options: unknown): { label: string; type: string }[] =>
-  listOf(options).flatMap(option => {
-    const { label } = recordOf(option);
-    const type = BLOCKER_ACTION_TYPES.find(known => known === actionTypeOf(option));
-    return isNonEmptyText(label) && type ? [{ label, type }] : [];
-  });
+export const blockerOptions = (options: readonly CardOption[]): { label: string; type: string }[] =>
+  options
+    .map(({ label, action }) => ({ label, type: action.type }))
+    .filter(({ label, type }) => label !== '' && BLOCKER_ACTION_TYPES.includes(type));
 
-export const decisionCards = <C extends { variant?: unknown }>(cards: readonly C[] | null | undefined): C[] =>
-  (cards ?? []).filter(({ variant }) => variant === 'decision');
+export const decisionCards = (cards: readonly NeedsYouCard[]): NeedsYouCard[] =>
+  cards.filter(({ variant }) => variant === 'decision');
 
 /** Writing to outside tools is never run from a suggestion. */
-const RUNNABLE_TYPES: readonly unknown[] = [
+const RUNNABLE_TYPES: readonly string[] = [
   'config-change',
   'start-job',
   'record-decision',
@@ -52,38 +50,34 @@ const RUNNABLE_TYPES: readonly unknown[] = [
   'plan',
 ];
 
-export const runnableSuggestionOption = (option: unknown): boolean =>
-  RUNNABLE_TYPES.includes(actionTypeOf(option));
+export const runnableSuggestionOption = ({ action }: CardOption): boolean =>
+  RUNNABLE_TYPES.includes(action.type);
 
 /** The secret that a probe's blocker asks for, named in quotes in its text. */
-export const probeSecretKey = (body: string | null | undefined): string | null =>
-  /"([^"]+)"\s+on the secrets surface/.exec(body ?? '')?.[1] ?? null;
+export const probeSecretKey = (body: string): string | null =>
+  /"([^"]+)"\s+on the secrets surface/.exec(body)?.[1] ?? null;
 
-export function countdownRemaining(dueAt: unknown, now: number): number | null {
-  const left = isFiniteNum(dueAt) ? dueAt - now : 0;
+export function countdownRemaining(dueAt: number | null, now: number): number | null {
+  const left = dueAt === null ? 0 : dueAt - now;
   return left > 0 ? left : null;
 }
 
 /** What a click on a finished item does. */
-export function finishedVariant(item: unknown): { action: 'open' | 'logs' | 'none' } {
-  const { kind, status } = recordOf(item);
+export function finishedVariant({ kind, status }: FinishedItem): { action: 'open' | 'logs' | 'none' } {
   if (kind !== 'job') return { action: 'open' };
   return { action: status === 'failed' ? 'logs' : 'none' };
 }
 
-export function digestExpandable(item: unknown): boolean {
-  const { deep } = recordOf(item);
-  return typeof deep === 'string' && deep.trim() !== '';
-}
+export const digestExpandable = ({ deep }: DigestItem): boolean => deep.trim() !== '';
 
 export const resting = (overview: {
-  cards?: readonly unknown[] | null;
-  nowActive?: readonly unknown[] | null;
-  finished?: readonly unknown[] | null;
-  digestHasItems?: boolean;
+  cards: readonly unknown[];
+  nowActive: readonly unknown[];
+  finished: readonly unknown[];
+  digestHasItems: boolean;
 }): boolean =>
   !overview.digestHasItems &&
-  [overview.cards, overview.nowActive, overview.finished].every(list => !list?.length);
+  [overview.cards, overview.nowActive, overview.finished].every(list => list.length === 0);
 
 export const mayShowResting = (overview: {
   loaded: boolean;
@@ -114,14 +108,13 @@ const refChipAction = (
   ref && openable.has(ref) ? { kind: 'jump', title: `Open session ${ref}` } : { kind: 'copy', title: ref };
 
 export function digestEvidenceAction(
-  refs: unknown,
+  refs: readonly string[],
   openable: ReadonlySet<string>,
-  fallback?: string | null,
+  fallback = '',
 ): { kind: 'jump' | 'copy'; ref: string } {
-  const known = textsIn(refs);
-  const target = known.find(ref => refChipAction(ref, openable).kind === 'jump');
-  return target ? { kind: 'jump', ref: target } : { kind: 'copy', ref: known[0] ?? fallback ?? '' };
+  const target = refs.find(ref => refChipAction(ref, openable).kind === 'jump');
+  return target ? { kind: 'jump', ref: target } : { kind: 'copy', ref: refs[0] ?? fallback };
 }
 
-export const evidenceExpansion = (refs: unknown, openable: ReadonlySet<string>) =>
-  textsIn(refs).map(ref => ({ ref, ...refChipAction(ref, openable) }));
+export const evidenceExpansion = (refs: readonly string[], openable: ReadonlySet<string>) =>
+  refs.map(ref => ({ ref, ...refChipAction(ref, openable) }));

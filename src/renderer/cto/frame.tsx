@@ -1,6 +1,9 @@
-/** What the dashboard and the pages behind it stand in. */
+/** What the dashboard and the pages behind it stand in, and their sections. */
 import { type ReactNode, useEffect, useRef } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
+import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
+import { Eyebrow } from '../foundation/kit/eyebrow.tsx';
+import { Card } from '../foundation/kit/layout.tsx';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
 import styles from './panel.module.css';
 
@@ -25,5 +28,37 @@ export function Frame({ bar, className, children }: FrameProps) {
         <div className={classes(styles.measure, className)}>{children}</div>
       </div>
     </div>
+  );
+}
+
+interface SectionProps {
+  title?: string;
+  /** Beside the title. */
+  end?: ReactNode;
+  note?: string;
+  /** The content brings its own cards; else it stands in one. */
+  bare?: boolean;
+  children?: ReactNode;
+}
+
+export function Section({ title, end, note, bare, children }: SectionProps) {
+  const content = <ErrorBoundary>{children}</ErrorBoundary>;
+  return (
+    <section className={styles.section}>
+      {title && (
+        <div className={styles.between}>
+          <Eyebrow>{title}</Eyebrow>
+          {end}
+        </div>
+      )}
+      {note && <p className={styles.note}>{note}</p>}
+      {bare ? (
+        content
+      ) : (
+        <Card>
+          <div className={styles.inCard}>{content}</div>
+        </Card>
+      )}
+    </section>
   );
 }

@@ -1,7 +1,7 @@
 import { boxApi } from '../foundation/api.ts';
 import { numOrNull } from '../rules/values.ts';
+import { attempt } from './attempt.ts';
 import { formatTime } from './details/wording.ts';
-import { attempt } from './overview/attempt.ts';
 import { ActionButton } from './overview/pieces.tsx';
 import styles from './panel.module.css';
 

@@ -4,7 +4,6 @@ import type { InstalledApi } from '../../shared/api.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { boardIn, profileIn } from '../box/cto-answers.ts';
-import { annotateView } from '../stream/view/annotate.ts';
 import { demoArtifactsList, demoPages } from './fixtures/artifacts.ts';
 import { demoPermission, demoQuestion } from './fixtures/conversation.ts';
 import { demoBackgroundJobs } from './fixtures/jobs.ts';
@@ -16,6 +15,7 @@ import { NOT_AVAILABLE, refusals, tellNotAvailable } from './refusals.ts';
 import { createRoutinesStore } from './routines/store.ts';
 import { ofActive, scenarioOf } from './scenarios.ts';
 import { DEMO_EXPLORER_CWD, type DemoState } from './states.ts';
+import { annotateView } from './view/annotate.ts';
 
 const PROVIDERS = [
   { id: 'anthropic', label: 'Claude', plan: 'Claude Pro / Max', console: null, connected: true },
@@ -32,7 +32,7 @@ const PROVIDERS = [
 const silent = (): Stop => () => {};
 const refused = async () => ({ ok: false, error: NOT_AVAILABLE });
 
-/** Once for each subscriber, when it already holds its way back. */
+/** A subscription that calls back once, just after the subscriber has received its unsubscribe function. */
 const tellingOnce =
   <T>(payload: T) =>
   (callback: (payload: T) => void): Stop => {

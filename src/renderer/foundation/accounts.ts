@@ -23,7 +23,7 @@ export const refreshAccounts = (): Promise<boolean> =>
 export const refreshUsage = (): Promise<boolean> =>
   copy(installedApi().usageList, useStore.getState().setUsage);
 
-/** Answers for the accounts alone. */
+/** Returns whether the accounts could be read. The usage may have failed. */
 export async function refreshAccountsAndUsage(): Promise<boolean> {
   const [accounts] = await Promise.all([refreshAccounts(), refreshUsage()]);
   return accounts;

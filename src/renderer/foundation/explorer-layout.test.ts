@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ExplorerOpenRequest } from './page-events.ts';
 
-type Layout = typeof import('./explorer-layout.ts');
+type Layout = typeof import('./explorer-layout.ts') &
+  typeof import('./explorer-file.ts') &
+  typeof import('./right-panel.ts');
 
 let stored: Map<string, string>;
 let layout: Layout;
@@ -17,7 +19,11 @@ async function openPage(): Promise<void> {
     key: () => null,
     length: 0,
   });
-  layout = await import('./explorer-layout.ts');
+  layout = {
+    ...(await import('./explorer-layout.ts')),
+    ...(await import('./explorer-file.ts')),
+    ...(await import('./right-panel.ts')),
+  };
 }
 
 beforeEach(async () => {

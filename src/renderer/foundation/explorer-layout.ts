@@ -1,14 +1,8 @@
-/**
- * What stands to the right of a transcript: the session's file explorer, the artifacts panel or
- * nothing. How the explorer is laid out outlives the page; where it stands doesn't.
- */
+/** How each session's file explorer is laid out, which outlives the page, and what it shows, which doesn't. */
 import { useSyncExternalStore } from 'react';
-import { dirname, isInsideRoot } from '../rules/paths.ts';
-import { isBlockingKind } from '../rules/rail.ts';
 import { isFiniteNum, isObj } from '../rules/values.ts';
 import { createChange } from './change.ts';
-import { EXPLORER_OPEN_EVENT, type ExplorerOpenRequest, raisePageEvent } from './page-events.ts';
-import { readJson, readText, writeJson, writeText } from './page-storage.ts';
+import { readJson, writeJson } from './page-storage.ts';
 
 /** The explorer's share of the split, in percent. */
 export const EXPLORER_DEFAULT_RATIO = 48;
@@ -21,14 +15,6 @@ export const TREE_MIN_PX = 140;
 /** An explorer narrower than this has no room for the tree. */
 const TREE_TOGGLE_MIN_EXPLORER_PX = 340;
 export const VIEWER_MIN_PX = 200;
-export const TREE_KEY_STEP_PX = 16;
-const HISTORY_LIMIT = 100;
-export const LOADING_DELAY_MS = 150;
-export const COPY_CONFIRM_MS = 1500;
-export const UPDATED_PILL_MS = 3000;
-/** Room for the window buttons of macOS while no sidebar lies beneath them. */
-export const TRAFFIC_LIGHT_INSET_PX = 76;
-export const TRAFFIC_LIGHT_INSET_TOP_PX = 40;
 export const TREE_TOO_NARROW_REASON = 'Widen the explorer to show the tree';
 
 const MIN_RATIO = 5;
@@ -64,18 +50,6 @@ export interface ExplorerSession {
   history: { entries: FileTarget[]; index: number };
 }
 
-export type RightPanel = 'explorer' | 'artifacts' | 'none';
-type MarkdownView = 'rendered' | 'source';
-
-interface AppLayout {
-  sidebarHidden: boolean;
-  mdView: MarkdownView;
-  artifactsOpen: boolean;
-}
-
-const SIDEBAR_KEY = 'brelo:sidebarHidden';
-const MD_VIEW_KEY = 'brelo:explorer:mdView';
-const ARTIFACTS_KEY = 'brelo:artifacts:open';
 const explorerLayoutKey = (sessionId: string): string => `brelo:explorer:${sessionId}`;
 
 const DEFAULT_LAYOUT: ExplorerLayout = {
@@ -100,8 +74,9 @@ const sessions = new Map<string, ExplorerSession>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 /** As the explorer's panel last measured itself. */
 const explorerWidths = new Map<string, number>();
-const { subscribe, notify } = createChange();
-let app: AppLayout | undefined;
+/** Also raised by what takes the explorer's place. */
+export const explorerChange = createChange();
+const { subscribe, notify } = explorerChange;
 
 export function loadSession(sessionId: string): ExplorerSession {
   let session = sessions.get(sessionId);
@@ -113,15 +88,6 @@ export function loadSession(sessionId: string): ExplorerSession {
   return session;
 }
 
-const appLayout = (): AppLayout => {
-  app ??= {
-    sidebarHidden: readText(SIDEBAR_KEY) === '1',
-    mdView: readText(MD_VIEW_KEY) === 'source' ? 'source' : 'rendered',
-    artifactsOpen: readText(ARTIFACTS_KEY) === '1',
-  };
-  return app;
-};
-
 function persist(sessionId: string): void {
   clearTimeout(saveTimers.get(sessionId));
   const save = () => {
@@ -131,7 +97,7 @@ function persist(sessionId: string): void {
   saveTimers.set(sessionId, setTimeout(save, LAYOUT_PERSIST_DEBOUNCE_MS));
 }
 
-function patchSession(sessionId: string, patch: Partial<ExplorerSession>): void {
+export function patchSession(sessionId: string, patch: Partial<ExplorerSession>): void {
   sessions.set(sessionId, { ...loadSession(sessionId), ...patch });
   if (patch.layout) persist(sessionId);
   notify();
@@ -144,21 +110,7 @@ function patchLayout(sessionId: string, patch: Partial<ExplorerLayout>): void {
   if (changed) patchSession(sessionId, { layout: next });
 }
 
-function patchApp(patch: Partial<AppLayout>): void {
-  app = { ...appLayout(), ...patch };
-  notify();
-}
-
 export const isEffectivelyExpanded = ({ expanded, narrow }: ExplorerSession): boolean => expanded || narrow;
-
-/** The explorer wins when both are open. */
-export function shownRightPanel(sessionId: string | null | undefined): RightPanel {
-  if (sessionId && loadSession(sessionId).layout.open) return 'explorer';
-  return appLayout().artifactsOpen ? 'artifacts' : 'none';
-}
-
-const sameTarget = (a: FileTarget | undefined, b: FileTarget): boolean =>
-  a?.abs === b.abs && a.line === b.line && a.endLine === b.endLine;
 
 export const useExplorerSession = (sessionId: string): ExplorerSession =>
   useSyncExternalStore(subscribe, () => loadSession(sessionId));
@@ -171,52 +123,6 @@ export const useExplorerExpanded = (sessionId: string | null | undefined): boole
     const session = sessionId ? loadSession(sessionId) : undefined;
     return Boolean(session?.layout.open && isEffectivelyExpanded(session));
   });
-
-/** Whether the session's explorer shows exactly this place. */
-export const useFileTargetActive = (
-  sessionId: string,
-  abs: string,
-  line?: number,
-  endLine?: number,
-): boolean =>
-  useSyncExternalStore(subscribe, () => {
-    const { layout, file } = loadSession(sessionId);
-    return layout.open && sameTarget(file, { abs, line, endLine });
-  });
-
-export const useShownRightPanel = (sessionId: string | null | undefined): RightPanel =>
-  useSyncExternalStore(subscribe, () => shownRightPanel(sessionId));
-
-export const useSidebarHidden = (): boolean =>
-  useSyncExternalStore(subscribe, () => appLayout().sidebarHidden);
-
-export const useMdView = (): MarkdownView => useSyncExternalStore(subscribe, () => appLayout().mdView);
-
-/** The artifacts panel is open for all sessions or for none, the explorer for each by itself. */
-export function setRightPanel(sessionId: string | null | undefined, panel: RightPanel): void {
-  const artifactsOpen = panel === 'artifacts';
-  if (artifactsOpen !== appLayout().artifactsOpen) {
-    writeText(ARTIFACTS_KEY, artifactsOpen ? '1' : '0');
-    patchApp({ artifactsOpen });
-  }
-  if (!sessionId) return;
-  const { layout, expanded } = loadSession(sessionId);
-  const open = panel === 'explorer';
-  if (open === layout.open && (open || !expanded)) return;
-  patchSession(sessionId, { layout: { ...layout, open }, expanded: open && expanded });
-}
-
-export function toggleExplorer(sessionId: string): void {
-  if (shownRightPanel(sessionId) === 'explorer') {
-    setRightPanel(sessionId, 'none');
-  } else {
-    setRightPanel(sessionId, 'explorer');
-    setTreeOpen(sessionId, true);
-  }
-}
-
-export const toggleArtifacts = (sessionId: string | null | undefined): void =>
-  setRightPanel(sessionId, shownRightPanel(sessionId) === 'artifacts' ? 'none' : 'artifacts');
 
 export function setRatio(sessionId: string, ratio: number): void {
   if (!Number.isFinite(ratio)) return;
@@ -260,94 +166,4 @@ export function setExpanded(sessionId: string, expanded: boolean): void {
 
 export function setNarrow(sessionId: string, narrow: boolean): void {
   if (loadSession(sessionId).narrow !== narrow) patchSession(sessionId, { narrow });
-}
-
-/** Gives the transcript its place back. Where there is no room for both, the explorer closes. */
-export function restoreExplorer(sessionId: string): void {
-  if (loadSession(sessionId).narrow) setRightPanel(sessionId, 'none');
-  else setExpanded(sessionId, false);
-}
-
-export function toggleExpanded(sessionId: string): void {
-  if (isEffectivelyExpanded(loadSession(sessionId))) restoreExplorer(sessionId);
-  else setExpanded(sessionId, true);
-}
-
-export function setRoot(sessionId: string, root: string): void {
-  const session = loadSession(sessionId);
-  if (session.root !== root || session.focusDir !== undefined) {
-    patchSession(sessionId, { root, focusDir: undefined });
-  }
-}
-
-function withVisited({ file, history }: ExplorerSession, target: FileTarget): ExplorerSession['history'] {
-  if (sameTarget(file, target)) return history;
-  const entries = [...history.entries.slice(0, history.index + 1), target].slice(-HISTORY_LIMIT);
-  return { entries, index: entries.length - 1 };
-}
-
-export function openFile(request: ExplorerOpenRequest): void {
-  const { abs, line, endLine, owner, kind, expand } = request;
-  const { sessionId } = owner;
-  setRightPanel(sessionId, 'explorer');
-  const session = loadSession(sessionId);
-  const inside = isInsideRoot(session.root ?? owner.cwd, abs);
-  const expanded = session.expanded || Boolean(expand);
-  if (kind === 'dir') {
-    const layout = { ...session.layout, treeOpen: true };
-    patchSession(sessionId, { expanded, focusDir: abs, layout, root: inside ? session.root : abs });
-    return;
-  }
-  const file = { abs, line, endLine };
-  patchSession(sessionId, {
-    expanded,
-    file,
-    focusDir: undefined,
-    history: withVisited(session, file),
-    root: inside ? session.root : dirname(abs),
-  });
-}
-
-/** A file that a link opens stands alone, without the tree, unless the explorer shows already. */
-export function openFileFromTranscript(request: ExplorerOpenRequest): void {
-  const { sessionId } = request.owner;
-  if (request.kind !== 'dir' && shownRightPanel(sessionId) !== 'explorer') setTreeOpen(sessionId, false);
-  openFile(request);
-}
-
-/** Asks the shell to open it, from wherever the link stands. */
-export const dispatchOpenFile = (request: ExplorerOpenRequest): void =>
-  raisePageEvent(EXPLORER_OPEN_EVENT, request);
-
-/** One file back (-1) or forward (1); false at the end. */
-export function navigateHistory(sessionId: string, step: -1 | 1): boolean {
-  const { entries, index: at } = loadSession(sessionId).history;
-  const index = at + step;
-  const file = entries[index];
-  if (!file) return false;
-  patchSession(sessionId, { file, focusDir: undefined, history: { entries, index } });
-  return true;
-}
-
-export function setSidebarHidden(sidebarHidden: boolean): void {
-  if (appLayout().sidebarHidden === sidebarHidden) return;
-  writeText(SIDEBAR_KEY, sidebarHidden ? '1' : '0');
-  patchApp({ sidebarHidden });
-}
-
-export const toggleSidebarHidden = (): void => setSidebarHidden(!appLayout().sidebarHidden);
-
-export function setMdView(mdView: MarkdownView): void {
-  if (appLayout().mdView === mdView) return;
-  writeText(MD_VIEW_KEY, mdView);
-  patchApp({ mdView });
-}
-
-/** How the explorer tints its session's dot. */
-export function railTone(status: {
-  attentionKind?: unknown;
-  running?: boolean;
-}): 'warn' | 'running' | 'idle' {
-  if (isBlockingKind(status.attentionKind)) return 'warn';
-  return status.running ? 'running' : 'idle';
 }

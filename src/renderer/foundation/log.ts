@@ -158,7 +158,7 @@ type ConsoleMethod = ((...args: unknown[]) => void) & { __logshipWrapped?: true 
 
 const CAPTURED = { log: 'info', warn: 'warn', error: 'error' } as const;
 
-/** Answers how to put the console back. */
+/** Returns a function that restores the console. */
 function captureConsole(shipper: Pick<LogShipper, 'log'>): () => void {
   const target = console as unknown as Record<keyof typeof CAPTURED, ConsoleMethod>;
   if (target.log.__logshipWrapped) return () => {};

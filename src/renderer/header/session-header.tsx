@@ -2,12 +2,7 @@
 import { FolderTree, GitBranch, Layers } from 'lucide-react';
 import { Fragment, memo, type ReactNode, useRef, useState } from 'react';
 import type { ContextPayload } from '../../shared/chat.ts';
-import {
-  toggleExplorer,
-  useExplorerExpanded,
-  useExplorerOpen,
-  useShownRightPanel,
-} from '../foundation/explorer-layout.ts';
+import { useExplorerExpanded, useExplorerOpen } from '../foundation/explorer-layout.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { ConfirmModal } from '../foundation/kit/dialogs.tsx';
@@ -15,6 +10,7 @@ import { Tag } from '../foundation/kit/labels.tsx';
 import { MarqueeLabel } from '../foundation/kit/marquee-label.tsx';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
 import { MOD_KEY, voiceUi } from '../foundation/platform.ts';
+import { toggleExplorer, useShownRightPanel } from '../foundation/right-panel.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useElementWidth } from '../foundation/use-element-width.ts';
 import { resolveSessionOwner } from '../rules/place.ts';

@@ -186,7 +186,7 @@ export function ModelPicker({
   );
 }
 
-/** A model without efforts always makes a great one. */
+/** A model that has no efforts to choose from is shown with "High". */
 function effortLabel(variants: { id: string }[], selected: string | null): string {
   if (!variants.length) return 'High';
   return selected && variants.some(({ id }) => id === selected) ? titleCase(selected) : 'Default';

@@ -18,7 +18,7 @@ export const UNSENT_TEXT = "The session is open, but your prompt wasn't sent. It
 export const draftCalled = (id: string): SessionDraft | undefined =>
   useStore.getState().drafts.find(draft => draft.id === id);
 
-/** What the user discarded while it was being sent is there again when it wasn't. */
+/** Puts a draft back that the user discarded while it was being sent, when sending it failed. */
 export const keepDraft = (draft: SessionDraft): void =>
   useStore.setState(({ drafts }) => ({
     drafts: drafts.some(({ id }) => id === draft.id) ? drafts : [...drafts, draft],

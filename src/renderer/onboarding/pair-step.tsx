@@ -61,7 +61,7 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
   );
 }
 
-/** Looks for a pair link whenever the user comes to the window, and answers the last one that it took. */
+/** Looks for a pair link on the clipboard whenever the user comes to the window. Returns the last one that it took. */
 function useClipboardLink(): string | null {
   const [taken, setTaken] = useState<string | null>(null);
   const take = useEffectEvent((text: string) => {

@@ -38,7 +38,7 @@ export function sharedRead(read: () => Promise<void>, patienceMs = READ_PATIENCE
     return ensure();
   }
   return {
-    /** Who comes while it runs is served by it. */
+    /** Reads now, or waits for the read that is under way. */
     ensure,
     /** Something has changed: a read under way may have missed it, so one more follows. */
     refresh,

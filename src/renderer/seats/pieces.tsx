@@ -7,7 +7,10 @@ import { Pill } from '../foundation/kit/labels.tsx';
 import { takeFocus } from '../foundation/kit/take-focus.ts';
 import looks from './looks.module.css';
 
-/** For what a press has opened: its element takes the focus, and gives it back when it goes with it. */
+/**
+ * For a view that a button has opened. Its element takes the focus, and gives it back to the button if the view closes
+ * while it has it.
+ */
 export function useBorrowedFocus<T extends HTMLElement>() {
   const element = useRef<T>(null);
   useEffect(() => {
@@ -27,11 +30,11 @@ export const submitBy = (act: () => unknown) => (event: FormEvent) => {
   act();
 };
 
-/** As a `ref`: for a failure that is told far from the control that met it. */
+/** Pass it as a `ref`: it scrolls to an error that appears far from the control that caused it. */
 export const bringIntoView = (element: HTMLElement | null): void =>
   void element?.scrollIntoView({ block: 'nearest' });
 
-/** Props by which Escape ends this, and leaves open whatever it stands in. */
+/** Props for a view that Escape closes, while the dialog or the menu around it stays open. */
 export const ownEscape = (leave: () => void) => ({
   'data-esc-owned': '',
   onKeyDown(event: KeyboardEvent) {
@@ -86,13 +89,13 @@ interface QuestionInPlaceProps {
   tone: 'primary' | 'danger';
   /** The answer is on its way to the box. */
   busy?: boolean;
-  /** Something else is. */
+  /** Another answer is on its way, so this one has to wait. */
   blocked?: boolean;
   onConfirm: () => void;
   onCancel: () => void;
 }
 
-/** Under what it asks about. The focus goes to the answer that costs nothing. */
+/** A question that appears below its subject. "Cancel" has the focus. */
 export function QuestionInPlace({
   text,
   label,

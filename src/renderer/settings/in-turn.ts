@@ -1,4 +1,4 @@
-/** Gives a way to run jobs one after the other, each whatever became of the one before. */
+/** Returns a function that runs jobs one after the other. A job runs even if the one before it failed. */
 export function inTurn(): <T>(job: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return job => {

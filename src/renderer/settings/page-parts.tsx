@@ -18,7 +18,7 @@ interface GroupCardProps extends Holder {
   joined?: boolean;
 }
 
-/** What it holds fails alone. */
+/** In an error boundary, so that a failure inside leaves the rest of the page. */
 export const GroupCard = ({ title, danger, joined, children }: GroupCardProps) => (
   <section className={classes(joined && styles.joined)}>
     {title && <Eyebrow>{title}</Eyebrow>}
@@ -30,7 +30,7 @@ export const GroupCard = ({ title, danger, joined, children }: GroupCardProps) =
   </section>
 );
 
-/** A part of a group card, with a line between it and the one before. It fails alone too. */
+/** A part of a group card, with a line between it and the one before. It has an error boundary of its own. */
 export const Zone = ({ slim, children }: Holder & { slim?: boolean }) => (
   <div className={classes(styles.zone, styles.stack, slim && styles.slim)}>
     <ErrorBoundary>{children}</ErrorBoundary>

@@ -1,10 +1,10 @@
-/** What the table of settings means for one client: its rows, its search, its marks and its reset. */
+/** What the table of settings means for one client: its rows, its marks and its reset. */
 import type { SettingsSection } from '../foundation/page-events.ts';
 import { voiceUi } from '../foundation/platform.ts';
 import { type Platform, SETTINGS, type SettingEntry } from './setting-entries.ts';
 import { SETTING_SECTIONS } from './setting-sections.ts';
 
-type Entries = readonly SettingEntry[];
+export type Entries = readonly SettingEntry[];
 
 /** By configuration key. */
 export type SettingValues = Readonly<Record<string, unknown>>;
@@ -20,19 +20,11 @@ export const railSection = (id: unknown) => VOICE_SECTIONS.find(section => secti
 
 export const fieldId = (entry: Pick<SettingEntry, 'id'>): string => `setting-${entry.id}`;
 
-const settingsForPlatform = (entries: Entries, platform: Platform) =>
+export const settingsForPlatform = (entries: Entries, platform: Platform) =>
   entries.filter(entry => entry.platform === 'both' || entry.platform === platform);
 
 export const settingsForSection = (entries: Entries, section: SettingsSection, platform: Platform) =>
   settingsForPlatform(entries, platform).filter(entry => entry.section === section);
-
-export function searchSettings(entries: Entries, query: string, platform: Platform): SettingEntry[] {
-  const wanted = query.trim().toLowerCase();
-  if (!wanted) return [];
-  return settingsForPlatform(entries, platform).filter(({ label, help }) =>
-    `${label}\n${help}`.toLowerCase().includes(wanted),
-  );
-}
 
 const isModified = (entry: SettingEntry, value: unknown) => value !== entry.default;
 

@@ -4,7 +4,8 @@ import type { SettingsSection } from '../foundation/page-events.ts';
 import { countOf } from '../rules/format.ts';
 import { EntryField } from './fields/entry-field.tsx';
 import { Caps, GroupCard, Intro, Zone } from './page-parts.tsx';
-import { PLATFORM, railSection, type SettingValues, searchSettings, VOICE_SETTINGS } from './schema.ts';
+import { PLATFORM, railSection, type SettingValues, VOICE_SETTINGS } from './schema.ts';
+import { searchSettings } from './search.ts';
 import styles from './settings.module.css';
 
 interface SearchResultsProps {

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import { TRAFFIC_LIGHT_INSET_PX, TRAFFIC_LIGHT_INSET_TOP_PX } from '../foundation/explorer-layout.ts';
+import { TRAFFIC_LIGHT_INSET_PX, TRAFFIC_LIGHT_INSET_TOP_PX } from '../foundation/theme/title-bar.ts';
 
 /** The room that whatever forms the window's top edge leaves for the system's window buttons. */
 export function cornerInsetVars(isMac: boolean, sidebarHidden: boolean, bannerShown: boolean): CSSProperties {

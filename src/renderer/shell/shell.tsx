@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { useShownRightPanel, useSidebarHidden } from '../foundation/explorer-layout.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useEverOpened } from '../foundation/late.tsx';
 import type { PreviewRequest } from '../foundation/page-events.ts';
 import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
+import { useShownRightPanel } from '../foundation/right-panel.ts';
+import { useSidebarHidden } from '../foundation/sidebar-hidden.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useTitleBarOverlaySync } from '../foundation/theme/title-bar.ts';
 import { useRoutinesSummary } from '../routines/use-routines-summary.ts';

@@ -1,14 +1,9 @@
 import { fireEvent, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { projectWindow } from '../../../test/support/projects.ts';
-import {
-  loadSession,
-  reportExplorerWidth,
-  setRightPanel,
-  setSidebarHidden,
-  shownRightPanel,
-  useSidebarHidden,
-} from '../foundation/explorer-layout.ts';
+import { loadSession, reportExplorerWidth } from '../foundation/explorer-layout.ts';
+import { setRightPanel, shownRightPanel } from '../foundation/right-panel.ts';
+import { setSidebarHidden, useSidebarHidden } from '../foundation/sidebar-hidden.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { windowPinId } from '../rules/place.ts';
 import { type ShortcutContext, useShortcuts } from './shortcuts.ts';

@@ -1,15 +1,14 @@
 /** The window's own keys. Those of a component, such as the composer or the terminal, stand with it. */
 import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { TREE_TOO_NARROW_REASON, toggleTree } from '../foundation/explorer-layout.ts';
+import type { SessionMode } from '../foundation/preferences.ts';
 import {
   shownRightPanel,
-  TREE_TOO_NARROW_REASON,
   toggleArtifacts,
   toggleExpanded,
   toggleExplorer,
-  toggleSidebarHidden,
-  toggleTree,
-} from '../foundation/explorer-layout.ts';
-import type { SessionMode } from '../foundation/preferences.ts';
+} from '../foundation/right-panel.ts';
+import { toggleSidebarHidden } from '../foundation/sidebar-hidden.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { moveMenuHighlight } from '../rules/keyboard.ts';
 import { type ListedWindow, type Place, placeOf } from '../rules/place.ts';

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { openFileFromTranscript, setRightPanel } from '../foundation/explorer-layout.ts';
+import { openFileFromTranscript } from '../foundation/explorer-file.ts';
 import {
   EXPLORER_OPEN_EVENT,
   PREVIEW_PATH_EVENT,
@@ -8,6 +8,7 @@ import {
   settingsSectionOf,
   usePageEvent,
 } from '../foundation/page-events.ts';
+import { setRightPanel } from '../foundation/right-panel.ts';
 import type { RoutinesView } from '../routines/routines-root.tsx';
 
 interface ShellEventContext {

@@ -4,8 +4,8 @@ import { memo, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, us
 import { flushSync } from 'react-dom';
 import type { ModelRef } from '../../shared/config.ts';
 import type { ChatPanelProps } from '../chat/chat-panel.tsx';
-import { toggleArtifacts, useShownRightPanel } from '../foundation/explorer-layout.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
+import { toggleArtifacts, useShownRightPanel } from '../foundation/right-panel.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { resolveSessionOwner, windowAt } from '../rules/place.ts';
 import { keepVisited } from './modes.ts';

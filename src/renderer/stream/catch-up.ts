@@ -14,7 +14,7 @@ const CATCH_UP_PILL_DELAY_MS = 200;
 const CATCH_UP_HELD_FAILED_COPY =
   "Not sent: couldn't load the latest steps. Retry, or press Enter to send anyway.";
 
-/** What is left out comes from the composer. */
+/** Arguments that are left out are taken from the composer. */
 export type Send = (text?: string, attachments?: ComposerAttachment[], delivery?: Delivery) => void;
 
 interface CatchUpOptions {

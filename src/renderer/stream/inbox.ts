@@ -29,7 +29,7 @@ function acceptInbox(
 export interface InboxTracker {
   shown(): InboxSnapshot | null;
   offerFrame(payload: unknown): boolean;
-  /** Answers a stamp, which goes with the reply. */
+  /** Returns a stamp, to be handed in with the reply. */
   beginRequest(): number;
   offerResponse(stamp: number, payload: unknown): boolean;
   /** The line was down: replies to what was asked before it no longer count. */

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { transcript } from '../../../test/support/transcript-notation.ts';
 import type { Message, RunRef } from '../../shared/transcript.ts';
+import { annotateView } from '../demo/view/annotate.ts';
 import { runViewsOf } from '../foundation/run-map.ts';
 import { isRenderableMessage } from '../rules/parts.ts';
 import { type LayoutOptions, layoutTranscript, locateVisibleRow, type TranscriptLayout } from './layout.ts';
 import type { LayoutBlock, ToolGroup } from './layout-blocks.ts';
-import { annotateView } from './view/annotate.ts';
 
 const IDLE: LayoutOptions = { running: false, showThinking: false };
 const RUNNING: LayoutOptions = { running: true, showThinking: false };

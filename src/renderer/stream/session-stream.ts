@@ -56,9 +56,9 @@ export class SessionStream {
   private showsAborted = false;
   /** The end of this turn has had its refetch. */
   private endRefetched = false;
-  /** Whose branch shows. */
+  /** The folder whose branch shows. */
   private folder = '';
-  /** The connection whose first running set has come. */
+  /** The number of the last connection whose first "runningSet" frame has come. */
   private heardConnection = -1;
   /** Numbers the reads of fields, because replies come in any order. */
   private reads = 0;
@@ -72,7 +72,7 @@ export class SessionStream {
     return this.store.getState();
   }
 
-  /** Loads the transcript and follows the session until the answered function is called. */
+  /** Loads the transcript and follows the session until the returned function is called. */
   start(hasInbox = true): () => void {
     const { epoch, connGen } = useStore.getState().runEpoch;
     this.heardConnection = epoch === null ? connGen - 1 : connGen;
@@ -98,8 +98,8 @@ export class SessionStream {
   }
 
   /**
-   * Shows the session as working from the moment the user sends. Call the answered function once: with true when
-   * the box has taken the prompt, with false when nothing was sent.
+   * Shows the session as working from the moment the user sends. Call the returned function once: with true when the
+   * box has taken the prompt, with false when nothing was sent.
    */
   beginSend(): (taken: boolean) => void {
     this.transcript.sendsUnderWay += 1;

@@ -176,7 +176,7 @@ export class TranscriptState {
     this.landList({ number: 0, before: null, value: messages, isWhole: false });
   }
 
-  /** Loads what lies before the newest messages. Answers false when that failed. */
+  /** Loads what lies before the newest messages. Returns false when that failed. */
   async loadEarlier(): Promise<boolean> {
     this.whole.add(this.sessionId);
     const fetched = await this.fetchList().catch(() => null);
@@ -206,7 +206,7 @@ export class TranscriptState {
     this.splices.set(messageId, { timer, since: pending?.since ?? now });
   }
 
-  /** Answers how many pieces found no place: 0 or 1. */
+  /** Returns how many pieces found no place: 0 or 1. */
   applyStreamFlush(delta: StreamedPiece): number {
     const { partID, ...piece } = delta;
     const held = this.messages;

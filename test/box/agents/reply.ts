@@ -1,5 +1,5 @@
 /** Plays a script as one answer of the agent: the transcript grows, and the frames say so as it happens. */
-import { describeTruncation } from '../../../src/renderer/stream/view/truncation.ts';
+import { describeTruncation } from '../../../src/renderer/demo/view/truncation.ts';
 import type { PermissionRequest, PlanProposal, QuestionRequest } from '../../../src/shared/chat.ts';
 import type { ModelRef } from '../../../src/shared/config.ts';
 import type { Message, Part, ToolPart, TruncationInfo } from '../../../src/shared/transcript.ts';

@@ -1,5 +1,5 @@
 /** What happens to a session whoever works on it: each change is made and told at once. */
-import { computeRuns, runView } from '../../../src/renderer/stream/view/runs.ts';
+import { computeRuns, runView } from '../../../src/renderer/demo/view/runs.ts';
 import type { Part } from '../../../src/shared/transcript.ts';
 import type { BoxCore } from '../core.ts';
 import type { ChatSession, Prompt } from '../state.ts';

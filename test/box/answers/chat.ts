@@ -1,5 +1,5 @@
 /** The chat engine: transcripts, prompts and what waits for them, questions and permissions. */
-import { annotateView } from '../../../src/renderer/stream/view/annotate.ts';
+import { annotateView } from '../../../src/renderer/demo/view/annotate.ts';
 import type { Message } from '../../../src/shared/transcript.ts';
 import type { Agents } from '../agents/agents.ts';
 import { changeInbox, inboxOf, isSteering, titleFrom } from '../agents/session.ts';

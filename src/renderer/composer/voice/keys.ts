@@ -29,7 +29,7 @@ function voiceKeyAction(press: Press, phase: Phase): VoiceKeyAction | 'swallow' 
 const isInDialog = ({ target }: Event) =>
   target instanceof Element && !!target.closest('[aria-modal="true"]');
 
-/** Answers how to end. */
+/** Returns a function that stops listening. */
 export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyAction, () => void>): () => void {
   let downAt: number | null = null;
   const onKeyDown = (event: KeyboardEvent) => {

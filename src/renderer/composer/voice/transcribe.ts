@@ -18,7 +18,7 @@ function insertWords(text: string, words: string, start = text.length, end = sta
   return { input: head + (/^\S/.test(suffix) ? ' ' : '') + suffix, caret: head.length };
 }
 
-/** Shows a note as on its way, in the row of its failed try if it had one, and answers how to end that. */
+/** Shows a note as on its way, in the row of its failed try if it had one. Returns a function that removes the row. */
 function showPending({ notes }: VoiceHost, pending: PendingVoiceNote, failed?: PendingVoiceNote) {
   const replace = (old: PendingVoiceNote, ...next: PendingVoiceNote[]) =>
     notes?.setState(held => ({ pending: held.pending.flatMap(each => (each === old ? next : each)) }));

@@ -58,7 +58,7 @@ export class Voice {
 
   cancel = this.recorder.cancel;
 
-  /** The composer goes. */
+  /** To be called when the composer is unmounted. */
   leave = (): void => {
     const { phase } = this.recorder;
     if (this.host?.keepsTake && (phase === 'recording' || phase === 'paused')) this.stop();

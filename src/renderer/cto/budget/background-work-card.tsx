@@ -11,8 +11,9 @@ import styles from './budget.module.css';
 import { BACKGROUND_WORK_ANCHOR_ID, consumeBackgroundWorkFocus } from './budget-link.tsx';
 import { planName } from './plan-names.ts';
 import { LEVEL_OPTIONS, levelLabel, type Notice, RUN_WHEN_BUSY_LABEL, saveBudget } from './save-budget.ts';
+import { paygUsageText } from './spent-words.ts';
 import { BUDGET_UNREAD, READING_BUDGET } from './status-line.tsx';
-import { paygUsageText, showCapControl, showLevelControl, statusRows } from './status-rows.ts';
+import { showCapControl, showLevelControl, statusRows } from './status-rows.ts';
 import { useBackgroundStatus } from './use-background-status.ts';
 
 const LEVEL_SHARES = { light: { weekly: 2, short: 5 }, normal: { weekly: 5, short: 10 } };

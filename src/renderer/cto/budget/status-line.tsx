@@ -1,7 +1,8 @@
 import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import styles from './budget.module.css';
 import { ChangeBudgetLink } from './budget-link.tsx';
-import { shareLine, summaryLine } from './status-rows.ts';
+import { shareLine } from './spent-words.ts';
+import { summaryLine } from './status-rows.ts';
 import type { BudgetLoadState } from './use-background-status.ts';
 
 export const READING_BUDGET = 'Reading the background work budget…';

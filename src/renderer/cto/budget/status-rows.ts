@@ -1,11 +1,10 @@
 /** The budget's status in lines: all of them for the card, the one that matters most for other places. */
 import type { BudgetPlan, BudgetStatus, Pauses } from '../../../shared/background-work.ts';
 import { nowMs } from '../../foundation/clock.ts';
-import { countOf, formatTokens } from '../../rules/format.ts';
-import { isFiniteNum } from '../../rules/values.ts';
-import { formatPct, formatUsd, formatUsdShort, type TimeFormat } from './amounts.ts';
+import { formatUsdShort, type TimeFormat } from './amounts.ts';
 import { batchPausedCopy, DEFAULT_SUBJECT, pausedCopy } from './pause-sentences.ts';
-import { capitalized, isWeeklyWindow, planName, thisWindow, windowNoun } from './plan-names.ts';
+import { capitalized, planName } from './plan-names.ts';
+import { planUsageText, spentToday } from './spent-words.ts';
 
 export interface BudgetStatusRow {
   id: string;
@@ -14,17 +13,6 @@ export interface BudgetStatusRow {
 }
 
 const THRIFTY_GENERIC = 'The CTO is limiting background work to stay inside its budget.';
-
-export const KNOWLEDGE_WORK_TYPES = [
-  'knowledge-capture',
-  'curator-notes',
-  'curator-rules',
-  'curator-skills',
-  'knowledge-corrections',
-  'knowledge-tidy',
-  'knowledge-trial',
-];
-export const CTO_WORK_TYPES = ['cto-ambient', 'cto-overnight', 'cto-backfill'];
 
 const WORK_LABELS = new Map([
   ['knowledge-corrections', 'Weekly corrections pass'],
@@ -43,26 +31,8 @@ export const showLevelControl = ({ plans }: BudgetStatus): boolean => plans.leng
 export const showCapControl = ({ plans, payg }: BudgetStatus): boolean =>
   payg.providers.length > 0 || plans.some(plan => plan.fallback);
 
-function planUsageText(plan: BudgetPlan): string | null {
-  const shares = plan.windows
-    .toSorted((a, b) => Number(isWeeklyWindow(b)) - Number(isWeeklyWindow(a)))
-    .map(window => {
-      const phrase = isWeeklyWindow(window)
-        ? `your ${planName(plan)} ${windowNoun(window)}`
-        : thisWindow(window);
-      return `${formatPct(window.bgPct)} of ${phrase}`;
-    });
-  return shares.length > 0 ? `Background work used ${shares.join(' · ')}` : null;
-}
-
 const fallbackText = (plan: BudgetPlan, cap: number) =>
   `${planName(plan)} usage unavailable — limited by the ${formatUsdShort(cap)} daily cap until it returns`;
-
-const spentToday = ({ payg, dailyCapUsd }: BudgetStatus) =>
-  `${formatUsd(payg.usdToday)} of ${formatUsd(dailyCapUsd)} today`;
-
-export const paygUsageText = (status: BudgetStatus): string =>
-  `${spentToday(status)} · ${formatUsd(status.payg.usdMonth)} this month`;
 
 const row = (
   id: string,
@@ -145,16 +115,3 @@ export const thriftyBannerText = (
   fmt?: TimeFormat,
 ): string =>
   (reason === 'cap_hit' && status && thriftyReasonText(status, subject, now, fmt)) || THRIFTY_GENERIC;
-
-export function shareLine(
-  { byWork }: BudgetStatus,
-  workTypes: readonly string[],
-  noun: string,
-): string | null {
-  const sum = (field: 'calls' | 'tokens') =>
-    byWork
-      .filter(work => workTypes.includes(work.workType) && isFiniteNum(work[field]))
-      .reduce((total, work) => total + work[field], 0);
-  const [calls, tokens] = [sum('calls'), sum('tokens')];
-  return calls || tokens ? `${noun} today: ${countOf(calls, 'call')} · ${formatTokens(tokens)}` : null;
-}

@@ -1,7 +1,7 @@
 import type { QuotaPayload } from '../../../shared/background-work.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { tonightBudgetMode } from '../cto.ts';
-import { Section } from '../details/page.tsx';
+import { Section } from '../frame.tsx';
 import styles from './budget.module.css';
 import { bindingReserveFrac, forecastAccuracyRows, providerWindowNotes } from './forecast.ts';
 import { BackgroundStatusLine } from './status-line.tsx';

@@ -37,7 +37,7 @@ interface AdmissionFields extends OwnSends {
 
 interface Send {
   payload: CtoSubmitInput;
-  /** What left the composer for it. */
+  /** The composer's contents that this send took, to be given back if it fails. */
   writing: Writing;
 }
 

@@ -4,7 +4,7 @@ import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import { acceptsModality, mimeToInputMode, splitSendableAttachments } from '../../rules/models.ts';
 import type { Admission } from './admission.ts';
 
-/** Takes what is ready out of the composer and hands it to the queue. Answers whether it did. */
+/** Takes what is ready out of the composer and hands it to the queue. Returns whether it did. */
 export function submitFrom(composer: ComposerController, admission: Admission): boolean {
   const { input, attachments, agentMentions } = composer.fields;
   const text = promptText(input, attachments);

@@ -5,11 +5,13 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { INPUT_BASE, Segmented } from '../../foundation/kit/form.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
+import { attempt } from '../attempt.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
+import { Section } from '../frame.tsx';
 import { type EvidenceProps, FactRow } from './fact-row.tsx';
 import styles from './page.module.css';
-import { ChipRow, Faint, LoadMore, Page, Section, Unread } from './page.tsx';
-import { accepted, tell, tellFailure, toldRead } from './telling.ts';
+import { ChipRow, Faint, LoadMore, Page, Unread } from './page.tsx';
+import { tell, tellFailure, toldRead } from './telling.ts';
 import { usePages } from './use-pages.ts';
 
 const TABS = [
@@ -126,18 +128,15 @@ function LiveFacts({
   }
 
   const correction = useAction(null, async (fact: { project: string; factId: string }) => {
-    const words = { refused: 'Correction failed', failed: "Couldn't send the correction" };
-    if (!(await accepted(() => boxApi().ctoFactCorrect({ ...fact, statement }), words))) return;
+    const send = () => boxApi().ctoFactCorrect({ ...fact, statement });
+    if (!(await attempt('send the correction', send, { refused: 'Correction failed' }))) return;
     closeEditor();
     tell('Correction applied — the fact was superseded', `bb-corr-${fact.factId}`);
     await onCorrected();
   });
 
   async function pin(fact: { project: string; factId: string }): Promise<void> {
-    const pinned = await accepted(() => boxApi().ctoFactPin(fact), {
-      refused: 'Pin failed',
-      failed: "Couldn't pin",
-    });
+    const pinned = await attempt('pin', () => boxApi().ctoFactPin(fact), { refused: 'Pin failed' });
     if (pinned) tell('Pinned — the access clock was reset', `bb-pin-${fact.factId}`);
   }
 

@@ -2,8 +2,9 @@ import { useState } from 'react';
 import type { LedgerCursor, LedgerRow } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { capitalized } from '../budget/plan-names.ts';
+import { Section } from '../frame.tsx';
 import styles from './page.module.css';
-import { ChipRow, Faint, LoadMore, Page, Section, Unread } from './page.tsx';
+import { ChipRow, Faint, LoadMore, Page, Unread } from './page.tsx';
 import { usePages } from './use-pages.ts';
 import { formatTime } from './wording.ts';
 

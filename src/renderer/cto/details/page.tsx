@@ -3,8 +3,6 @@ import type { ReactNode } from 'react';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
-import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
-import { Card } from '../../foundation/kit/layout.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
 import { Frame } from '../frame.tsx';
@@ -39,26 +37,6 @@ export function Page({ title, back = TO_SETTINGS, onBack, tabs, children }: Page
     </Frame>
   );
 }
-
-export const Section = ({
-  title,
-  note,
-  children,
-}: {
-  title?: string;
-  note?: string;
-  children?: ReactNode;
-}) => (
-  <section>
-    {title && <Eyebrow>{title}</Eyebrow>}
-    {note && <p className={styles.note}>{note}</p>}
-    <Card>
-      <div className={styles.stack}>
-        <ErrorBoundary>{children}</ErrorBoundary>
-      </div>
-    </Card>
-  </section>
-);
 
 export const Faint = ({ children }: { children: ReactNode }) => <p className={styles.faint}>{children}</p>;
 

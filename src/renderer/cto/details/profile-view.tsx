@@ -8,11 +8,13 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Segmented } from '../../foundation/kit/form.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
 import { useAction } from '../../foundation/use-action.ts';
+import { attempt } from '../attempt.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
+import { Section } from '../frame.tsx';
 import styles from './page.module.css';
-import { Faint, Page, Section, Unread } from './page.tsx';
+import { Faint, Page, Unread } from './page.tsx';
 import { SkillRow } from './skill-row.tsx';
-import { accepted, tell, tellFailure, toldRead } from './telling.ts';
+import { tell, tellFailure, toldRead } from './telling.ts';
 import { clampUnit, interactionPairs, peakChip, relativeTime, rhythmLine, typedNumber } from './wording.ts';
 
 /** The one between the time zone and its confidence, which has no spaces of its own. */
@@ -66,9 +68,8 @@ function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged:
     const typed = typedNumber(editor?.text ?? '');
     if (!editor || typed === null) return tellFailure('Enter a number between 0 and 1');
     const edit = { dimension: editor.dimension, value: clampUnit(typed) };
-    const reply = await accepted(() => boxApi().ctoProfileEdit(edit), {
+    const reply = await attempt('save the edit', () => boxApi().ctoProfileEdit(edit), {
       refused: 'Edit failed',
-      failed: "Couldn't save the edit",
     });
     if (!reply) return;
     await onChanged(reply);
@@ -127,8 +128,8 @@ function Inference({
   onChanged: Changed;
 }) {
   const suppress = useAction(null, async () => {
-    const words = { refused: "Couldn't delete", failed: "Couldn't delete the inference" };
-    const reply = await accepted(() => boxApi().ctoProfileSuppress({ inference: inference.class }), words);
+    const send = () => boxApi().ctoProfileSuppress({ inference: inference.class });
+    const reply = await attempt('delete the inference', send, { refused: "Couldn't delete" });
     if (!reply) return;
     await onChanged(reply);
     tell('Sensitive inference deleted for 90 days', `cto-sup-ok-${inference.class}`);
@@ -202,14 +203,8 @@ function JournalEntry({
 }: ProfileRender['journal'][number] & { onDeleted: () => Promise<unknown> }) {
   useAgeTick();
   const deletion = useAction(null, async () => {
-    const failed = "Couldn't delete the entry";
-    if (
-      await accepted(async () => ({ ok: (await boxApi().ctoJournalDelete({ id })).ok }), {
-        refused: failed,
-        failed,
-      })
-    )
-      await onDeleted();
+    const send = async () => ({ ok: (await boxApi().ctoJournalDelete({ id })).ok });
+    if (await attempt('delete the entry', send, { refused: "Couldn't delete the entry" })) await onDeleted();
   });
   return (
     <div className={styles.row}>

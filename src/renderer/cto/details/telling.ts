@@ -21,21 +21,6 @@ export const toldRead =
     }
   };
 
-/** The reply when the box went along; else null, and why is told. */
-export async function accepted<Reply extends { ok: boolean; error?: string }>(
-  request: () => Promise<Reply>,
-  words: { refused: string; failed: string },
-): Promise<Reply | null> {
-  try {
-    const reply = await request();
-    if (reply.ok) return reply;
-    tellFailure(reply.error || words.refused);
-  } catch (error) {
-    tellFailure(failureText(error, words.failed));
-  }
-  return null;
-}
-
 export const copyRef = (ref: string): Promise<void> =>
   copyText(ref).then(
     () => tell(`Copied evidence ref: ${ref}`, `cto-ev-${ref}`),

@@ -3,8 +3,9 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs, useAgeTick } from '../../foundation/clock.ts';
 import { Pill, Tag } from '../../foundation/kit/labels.tsx';
 import { useRead } from '../../foundation/use-read.ts';
+import { Section } from '../frame.tsx';
 import styles from './page.module.css';
-import { Faint, Page, Section, Unread } from './page.tsx';
+import { Faint, Page, Unread } from './page.tsx';
 import { toldRead } from './telling.ts';
 import { probesText, twoDecimals, vitalityText } from './wording.ts';
 

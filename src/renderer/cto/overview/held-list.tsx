@@ -6,11 +6,11 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { failureText } from '../../rules/failures.ts';
+import { attempt } from '../attempt.ts';
 import { heldModalShowsError } from '../cto.ts';
 import { tellFailure } from '../details/telling.ts';
 import { relativeTime } from '../details/wording.ts';
 import styles from '../panel.module.css';
-import { attempt } from './attempt.ts';
 import { ActionButton } from './pieces.tsx';
 
 export function useHeldList() {

@@ -5,11 +5,12 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
 import { MetaBadge, Tag } from '../../foundation/kit/labels.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
+import { attempt } from '../attempt.ts';
 import { blockerOptions, countdownRemaining, probeSecretKey } from '../cto.ts';
 import { relativeTime } from '../details/wording.ts';
+import { Section } from '../frame.tsx';
 import styles from '../panel.module.css';
-import { attempt } from './attempt.ts';
-import { ActionButton, Section } from './pieces.tsx';
+import { ActionButton } from './pieces.tsx';
 
 export interface Ways {
   /** False while another pane hides the panel. Its dialogs, which lie over the whole window, then wait. */
@@ -54,7 +55,7 @@ export function BlockerSection({
   }
 
   return (
-    <Section title="Blocker">
+    <Section bare title="Blocker">
       {cards.map(card => {
         const { id, title, body, pendingSince, repeatCount } = card;
         const options = blockerOptions(card.options);
@@ -143,7 +144,7 @@ export function VetoSection({
       done: 'Overnight run starting',
     }).then(refreshCards);
   return (
-    <Section title="Overnight">
+    <Section bare title="Overnight">
       {cards.map(({ id, title, body, dueMs }) => {
         const left = countdownRemaining(dueMs, now);
         return (

@@ -19,14 +19,14 @@ import {
   showPausedBanner,
   tonightVisible,
 } from '../cto.ts';
-import { Frame } from '../frame.tsx';
+import { Frame, Section } from '../frame.tsx';
 import styles from '../panel.module.css';
 import { PausedBanner } from '../paused-banner.tsx';
 import { BackfillCard } from './backfill-card.tsx';
 import { HeldListModal, useHeldList } from './held-list.tsx';
 import { BlockerSection, LedgerFallbackModal, VetoSection, type Ways } from './needs-you.tsx';
 import { useNowCards } from './now-cards.ts';
-import { ActionButton, Section } from './pieces.tsx';
+import { ActionButton } from './pieces.tsx';
 import { DigestButton, DigestSection, JobLogsModal, JustFinishedRail, NowRail } from './rails.tsx';
 import { SuggestionCard } from './suggestion-card.tsx';
 import { TonightSection } from './tonight.tsx';
@@ -112,7 +112,7 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
       )}
       {vetoes.length > 0 && <VetoSection cards={vetoes} {...{ now, refreshCards }} onEditPlan={editPlan} />}
       {suggestions.length > 0 && (
-        <Section title="Suggestions">
+        <Section bare title="Suggestions">
           <div className={styles.grid}>
             {suggestions.map(card => (
               <SuggestionCard
@@ -125,7 +125,7 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
         </Section>
       )}
       {work && (
-        <Section title="Work">
+        <Section bare title="Work">
           <WorkStageCards {...work} />
         </Section>
       )}

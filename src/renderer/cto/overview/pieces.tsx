@@ -1,28 +1,7 @@
-import type { ReactNode } from 'react';
 import { Button } from '../../foundation/kit/buttons.tsx';
-import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
-import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { Linkified } from '../../transcript/text/links.tsx';
 import styles from '../panel.module.css';
-
-export const Section = ({
-  title,
-  end,
-  children,
-}: {
-  title: string;
-  end?: ReactNode;
-  children: ReactNode;
-}) => (
-  <section className={styles.section}>
-    <div className={styles.between}>
-      <Eyebrow>{title}</Eyebrow>
-      {end}
-    </div>
-    <ErrorBoundary>{children}</ErrorBoundary>
-  </section>
-);
 
 export const Detail = ({ text }: { text: string }) => (
   <pre className={styles.detail}>

@@ -5,21 +5,22 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
+import { attempt } from '../attempt.ts';
 import { digestEvidenceAction, digestExpandable, finishedVariant } from '../cto.ts';
 import { copyRef } from '../details/telling.ts';
 import { relativeTime } from '../details/wording.ts';
+import { Section } from '../frame.tsx';
 import styles from '../panel.module.css';
-import { attempt } from './attempt.ts';
 import type { Ways } from './needs-you.tsx';
 import { useNowCards } from './now-cards.ts';
-import { ActionButton, Detail, Section } from './pieces.tsx';
+import { ActionButton, Detail } from './pieces.tsx';
 
 /** It alone follows the sessions' status, so the rest of the page is not drawn for that. */
 export function NowRail({ ways }: { ways: Ways }) {
   const cards = useNowCards();
   if (cards.length === 0) return null;
   return (
-    <Section title="Now">
+    <Section bare title="Now">
       <div className={styles.narrowGrid}>
         {cards.map(({ id, sessionId, name, blocked, line }) => (
           <button
@@ -52,7 +53,7 @@ interface FinishedProps {
 
 export function JustFinishedRail({ items, now, ways, onShowLogs }: FinishedProps) {
   return (
-    <Section title="Just finished">
+    <Section bare title="Just finished">
       <ul className={styles.list}>
         {items.map((item, index) => {
           const { action } = finishedVariant(item);
@@ -185,6 +186,7 @@ export function DigestSection({
   const { id, items, heldSuggestions: held } = digest;
   return (
     <Section
+      bare
       title="While you were away"
       end={
         <DigestButton

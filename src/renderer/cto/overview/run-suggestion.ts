@@ -3,7 +3,7 @@ import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts'
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
-import { attempt } from './attempt.ts';
+import { attempt } from '../attempt.ts';
 
 const refused = (error: string): CtoReply => ({ ok: false, error });
 
@@ -64,8 +64,11 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
   }
 }
 
-/** Ends once the box has answered the verdict, so that the cards read afterwards lack this one. */
-export function acceptSuggestion(card: NeedsYouCard, option: CardOption): Promise<boolean> {
+/**
+ * Null when it failed, which is told. Ends once the box has answered the verdict, so that the cards read afterwards
+ * lack this one.
+ */
+export function acceptSuggestion(card: NeedsYouCard, option: CardOption): Promise<CtoReply | null> {
   const { type } = option.action;
   const apply = async () => {
     const outcome = await executeSuggestionOption(option);

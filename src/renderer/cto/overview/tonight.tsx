@@ -4,8 +4,8 @@ import type { TonightVerb } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
+import { attempt } from '../attempt.ts';
 import styles from '../panel.module.css';
-import { attempt } from './attempt.ts';
 import { ActionButton } from './pieces.tsx';
 import type { OverviewData } from './use-overview.ts';
 

@@ -11,9 +11,10 @@ import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { failureText } from '../../rules/failures.ts';
 import { numOrNull, textIn } from '../../rules/values.ts';
-import { Faint, Section } from '../details/page.tsx';
+import { Faint } from '../details/page.tsx';
 import { tellFailure } from '../details/telling.ts';
 import { twoDecimals, typedNumber } from '../details/wording.ts';
+import { Section } from '../frame.tsx';
 import { ResumeButton } from '../paused-banner.tsx';
 import styles from './settings.module.css';
 

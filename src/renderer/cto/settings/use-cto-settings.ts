@@ -23,7 +23,7 @@ export function useCtoSettings() {
   held.current = read.data;
   const changes = useStore(state => state.configChanges);
 
-  /** Answers whether the box has confirmed it. */
+  /** Returns whether the box has confirmed it. */
   async function save(patch: CtoSettings): Promise<boolean> {
     let waits = false;
     const change = async () => {

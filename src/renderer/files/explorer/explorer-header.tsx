@@ -1,12 +1,8 @@
 import { Folder, Maximize2, Minimize2, PanelLeft, Search, X } from 'lucide-react';
 import {
   isEffectivelyExpanded,
-  railTone,
-  restoreExplorer,
-  setRightPanel,
   setTreeOpen,
   TREE_TOO_NARROW_REASON,
-  toggleExpanded,
   useExplorerSession,
 } from '../../foundation/explorer-layout.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
@@ -14,9 +10,11 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
 import { IS_MAC } from '../../foundation/platform.ts';
+import { restoreExplorer, setRightPanel, toggleExpanded } from '../../foundation/right-panel.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { basename } from '../../rules/paths.ts';
 import { resolveSessionOwner } from '../../rules/place.ts';
+import { isBlockingKind } from '../../rules/rail.ts';
 import styles from './explorer-panel.module.css';
 
 const KEYS = IS_MAC
@@ -94,4 +92,10 @@ export function TranscriptRail({ sessionId }: { sessionId: string }) {
       <span>Transcript</span>
     </button>
   );
+}
+
+/** How the explorer tints its session's dot. */
+function railTone(status: { attentionKind?: unknown; running?: boolean }): 'warn' | 'running' | 'idle' {
+  if (isBlockingKind(status.attentionKind)) return 'warn';
+  return status.running ? 'running' : 'idle';
 }

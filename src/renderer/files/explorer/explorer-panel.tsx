@@ -1,15 +1,13 @@
 /** The explorer: its header, the tree and the viewer. */
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { navigateHistory, setRoot } from '../../foundation/explorer-file.ts';
 import {
   clampTreeWidth,
   EXPLORER_DEFAULT_RATIO,
   EXPLORER_MIN_PX,
   isEffectivelyExpanded,
-  navigateHistory,
   reportExplorerWidth,
-  restoreExplorer,
   setRatio,
-  setRoot,
   setTreeWidth,
   TRANSCRIPT_MIN_PX,
   TREE_MIN_PX,
@@ -18,6 +16,7 @@ import {
   VIEWER_MIN_PX,
 } from '../../foundation/explorer-layout.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { restoreExplorer } from '../../foundation/right-panel.ts';
 import { useElementWidth } from '../../foundation/use-element-width.ts';
 import { useFileGeneration } from '../../stream/file-generation.ts';
 import { ExplorerViewer } from '../viewer/explorer-viewer.tsx';
@@ -34,7 +33,7 @@ interface ExplorerPanelProps {
   cwd: string;
   /** Of transcript and explorer together. */
   splitWidth: number;
-  /** A session that is come back to keeps the focus in its composer. */
+  /** False when the user only comes back to the session: the focus then stays in its composer. */
   takesFocus?: boolean;
 }
 

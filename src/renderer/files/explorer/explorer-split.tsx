@@ -38,7 +38,8 @@ export function ExplorerSplit({ sessionId, cwd, active, children }: ExplorerSpli
   const session = useExplorerSession(sessionId);
   const { open, ratio } = session.layout;
   const shown = active && open;
-  // The user has opened it, rather than come back to it.
+  // True when the explorer was closed while this chat was on screen: the user has opened it now, and not just come back
+  // to the chat.
   const [wasShut, setWasShut] = useState(false);
   if (wasShut !== active && !shown) setWasShut(active);
   const fills = shown && isEffectivelyExpanded(session);

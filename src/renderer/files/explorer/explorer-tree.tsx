@@ -3,7 +3,7 @@ import { ArrowUp } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
-import { openFile } from '../../foundation/explorer-layout.ts';
+import { openFile } from '../../foundation/explorer-file.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';

@@ -2,7 +2,7 @@
 import { File, Folder } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
-import { openFile } from '../../foundation/explorer-layout.ts';
+import { openFile } from '../../foundation/explorer-file.ts';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { useRead } from '../../foundation/use-read.ts';
 import { countOf } from '../../rules/format.ts';

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
-import { TREE_KEY_STEP_PX } from '../../foundation/explorer-layout.ts';
 import styles from './explorer-panel.module.css';
+
+const KEY_STEP_PX = 16;
 
 interface ResizeHandleProps {
   label: string;
@@ -38,7 +39,7 @@ export function ResizeHandle({ label, width, min, max, onChange, onReset }: Resi
       }}
       onDoubleClick={onReset}
       onKeyDown={event => {
-        const step = { ArrowLeft: -TREE_KEY_STEP_PX, ArrowRight: TREE_KEY_STEP_PX }[event.key];
+        const step = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[event.key];
         if (!step) return;
         event.preventDefault();
         propose(width + step);

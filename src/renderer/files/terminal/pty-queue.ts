@@ -12,13 +12,13 @@ type Step =
   | { kind: 'spawn'; input: PtySpawn }
   | { kind: 'write'; data: string }
   | { kind: 'kill' }
-  /** A detour is told although another size follows it. */
+  /** Of several waiting sizes only the last is sent, but a "detour" always is. */
   | { kind: 'resize' | 'detour'; cols: number; rows: number };
 
 interface Turn {
   step: Step;
   settled: Promise<unknown>;
-  /** The next call may go. Never fails. */
+  /** Resolves when the next call may go. Never rejects. */
   passed: Promise<unknown>;
   begun: boolean;
 }
@@ -72,11 +72,11 @@ function enqueue(sessionKey: string, step: Step): Promise<unknown> {
 export const spawnPty = (input: PtySpawn): Promise<unknown> =>
   enqueue(input.sessionKey, { kind: 'spawn', input });
 
-/** Fails with its call, for whoever waits; nobody has to. */
+/** Rejects when its call fails. Callers may ignore that. */
 export const writeToPty = (sessionKey: string, data: string): Promise<unknown> =>
   enqueue(sessionKey, { kind: 'write', data });
 
-/** Behind its spawn, or the program would start after its end. */
+/** Waits for the pty's spawn call in the queue, or the program could start after it was ended. */
 export const killPty = (sessionKey: string): void => void enqueue(sessionKey, { kind: 'kill' });
 
 export const resizePty = (sessionKey: string, cols: number, rows: number): void =>

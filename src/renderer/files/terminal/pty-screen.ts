@@ -138,7 +138,7 @@ export class PtyScreen {
 
   private async spawn(): Promise<void> {
     this.fit();
-    // From now on: the line may be back before the call is known to be lost.
+    // Listens from now on, because the line may be back before the call is known to have failed.
     const lineBack = new Promise<void>(resolve => {
       this.stopWaiting?.();
       this.stopWaiting = onLineBack(boxApi(), resolve);

@@ -41,8 +41,9 @@ function targetExtension(doc: Text, start: number, end: number): Extension {
 }
 
 /**
- * The place is always asked for: the widget's own hold on it doesn't outlast the marking of the target, which follows
- * each edit. With changes above and below the reader, the edit spans the place, and it has to be looked for.
+ * Scrolls back to where the reader was, every time: the widget holds the place by itself, but loses it when the target
+ * is marked after the edit. When text has changed both above and below the reader, the one edit covers the place too,
+ * so it is searched for in the new text.
  */
 function replaceText(view: EditorView, from: string, to: string): void {
   const edit = minimalChange(from, to);

@@ -1,7 +1,7 @@
 /** One file of the box, to read: as code, as rendered markdown, as a picture or a film, or why it can't be. */
 import { FolderTree } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
-import { type FileTarget, setMdView, useMdView } from '../../foundation/explorer-layout.ts';
+import type { FileTarget } from '../../foundation/explorer-layout.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Segmented } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
@@ -16,6 +16,7 @@ import styles from './explorer-viewer.module.css';
 import { FileBar } from './file-bar.tsx';
 import { FileFooter } from './file-footer.tsx';
 import { BinaryFile, BrokenMedia, FailureView, LoadingBody, StateColumn, TooLarge } from './file-states.tsx';
+import { setMdView, useMdView } from './md-view.ts';
 import { RenderedFile } from './rendered-file.tsx';
 import { useFile } from './use-file.ts';
 

@@ -1,7 +1,7 @@
 /** Above a file: where it lies, and what can be done with it. */
 import { Check, Copy, Download, Ellipsis, Link } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
-import { COPY_CONFIRM_MS, type FileTarget } from '../../foundation/explorer-layout.ts';
+import type { FileTarget } from '../../foundation/explorer-layout.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { Dropdown, MenuItem, useMenuFocus } from '../../foundation/kit/menu.tsx';
@@ -11,6 +11,8 @@ import type { PeekResult } from '../../transcript/media/peek.ts';
 import { saveToDownloads } from '../../transcript/media/save.ts';
 import { pathWithin, relativeTo } from '../path-between.ts';
 import styles from './explorer-viewer.module.css';
+
+const COPY_CONFIRM_MS = 1500;
 
 const WHY_NO_COPY = {
   loading: 'Loading…',

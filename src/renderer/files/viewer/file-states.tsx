@@ -1,7 +1,6 @@
 /** What stands in the place of a file that can't be shown, or not yet. */
 import { Binary, Download, FileWarning, FileX, Lock, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { LOADING_DELAY_MS } from '../../foundation/explorer-layout.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Placeholder } from '../../foundation/kit/progress.tsx';
 import { useLasting } from '../../foundation/use-lasting.ts';
@@ -11,6 +10,8 @@ import type { PeekFailureReason } from '../../transcript/media/peek.ts';
 import { MAX_PREVIEW_BYTES } from '../../transcript/media/preview.ts';
 import { saveToDownloads } from '../../transcript/media/save.ts';
 import styles from './explorer-viewer.module.css';
+
+const LOADING_DELAY_MS = 150;
 
 /** Bars of these widths in percent, unless the wait is short. */
 export const LoadingBody = ({ widths = [60, 85, 40] }: { widths?: number[] }) =>

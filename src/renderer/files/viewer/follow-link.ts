@@ -1,6 +1,6 @@
 /** Where the links of a rendered markdown file lead: to one of its headings, or to a file beside it. */
 import { boxApi } from '../../foundation/api.ts';
-import { openFile } from '../../foundation/explorer-layout.ts';
+import { openFile } from '../../foundation/explorer-file.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { percentDecoded } from '../../rules/paths.ts';
 import { listOf } from '../../rules/values.ts';

@@ -12,7 +12,10 @@ export function minimalChange(from: string, to: string): { from: number; to: num
 
 const RECOGNISED_BY_CHARS = 120;
 
-/** The start of the line of `to` that has the number of the line at `at` in `from`, or of its last. */
+/**
+ * Takes the number of the line at `at` in `from`, and returns where the line with that number starts in `to`; if there
+ * is none, the last line.
+ */
 function sameLine(from: string, to: string, at: number): number {
   const linesAbove = from.slice(0, at).split('\n').length - 1;
   const lines = to.split('\n', linesAbove + 1);

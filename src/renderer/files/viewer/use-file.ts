@@ -1,10 +1,11 @@
 /** A file that is being shown, and follows what the agent does to it. */
 import { useEffect, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
-import { UPDATED_PILL_MS } from '../../foundation/explorer-layout.ts';
 import { dirname } from '../../rules/paths.ts';
 import { numOrNull } from '../../rules/values.ts';
 import { loadPeekedFile, type PeekFailureReason, type PeekResult } from '../../transcript/media/peek.ts';
+
+const UPDATED_PILL_MS = 3000;
 
 export interface ShownFile {
   /** None while it loads. */

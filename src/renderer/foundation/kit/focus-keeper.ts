@@ -69,7 +69,7 @@ function restOn(element: HTMLElement): void {
   element.focus({ preventScroll: true });
 }
 
-/** Answers how to end. */
+/** Returns a function that stops it. */
 export function keepFocus(): () => void {
   /** The latest first. */
   let trail: Stop[] = [];

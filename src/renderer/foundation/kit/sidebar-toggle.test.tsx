@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
-import { setSidebarHidden } from '../explorer-layout.ts';
 import { readText } from '../page-storage.ts';
+import { setSidebarHidden } from '../sidebar-hidden.ts';
 import { SidebarRevealButton } from './sidebar-toggle.tsx';
 
 afterEach(cleanup);

@@ -1,7 +1,7 @@
 /** Hides and shows the sidebar. While it is hidden, the header at the window's top edge carries the button. */
 import { PanelLeft } from 'lucide-react';
-import { toggleSidebarHidden, useSidebarHidden } from '../explorer-layout.ts';
 import { MOD_KEY } from '../platform.ts';
+import { toggleSidebarHidden, useSidebarHidden } from '../sidebar-hidden.ts';
 import { IconButton } from './buttons.tsx';
 import styles from './sidebar-toggle.module.css';
 

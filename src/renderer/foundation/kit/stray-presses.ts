@@ -53,7 +53,7 @@ function onWheel({ target }: WheelEvent): void {
   setTimeout(() => (target.readOnly = false));
 }
 
-/** Has to listen before all others. Answers how to end. */
+/** Call it before anything else listens. Returns a function that stops it. */
 export function dropStrayPresses(): () => void {
   const firstPresses = new Map<string, KeyboardEvent>();
   const onKeyDown = (event: KeyboardEvent) => {

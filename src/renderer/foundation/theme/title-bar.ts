@@ -2,8 +2,12 @@
 import { useEffect } from 'react';
 import type { TitleBarColors } from '../../../shared/bridge.ts';
 import { getBreloPreload } from '../bridge.ts';
-import type { RightPanel } from '../explorer-layout.ts';
+import type { RightPanel } from '../right-panel.ts';
 import { useResolvedTheme } from './theme.ts';
+
+/** Room for the window buttons of macOS while no sidebar lies beneath them. */
+export const TRAFFIC_LIGHT_INSET_PX = 76;
+export const TRAFFIC_LIGHT_INSET_TOP_PX = 40;
 
 const HEX = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 const RGB = /^rgba?\(\s*(\d{1,3})[\s,]+(\d{1,3})[\s,]+(\d{1,3})\s*(?:[,/][^)]*)?\)$/i;

@@ -3,12 +3,12 @@ import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { ForgeInboxItem } from '../../../shared/forge.ts';
-import { TRAFFIC_LIGHT_INSET_PX } from '../../foundation/explorer-layout.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { useFocusTrap } from '../../foundation/kit/focus-trap.ts';
 import { late } from '../../foundation/late.tsx';
 import { IS_MAC } from '../../foundation/platform.ts';
+import { TRAFFIC_LIGHT_INSET_PX } from '../../foundation/theme/title-bar.ts';
 import styles from './inbox.module.css';
 
 const ReviewPane = late(() => import('./review-pane.tsx').then(code => code.ReviewPane));

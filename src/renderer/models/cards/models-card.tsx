@@ -29,7 +29,7 @@ function feedbackOf({ ok, outcome, message, retry }: ModelsWriteReply): Feedback
 
 const rowsOf = (table: ModelsTableResult | null) => recordsIn(table?.rows);
 
-/** Composers on the server's default send with the store's copy of it. */
+/** Copies the new default model into the store, from where composers without a model of their own take it. */
 function takeOver(table: ModelsTableResult): void {
   const row = rowsOf(table).find(({ key }) => key === table.defaultKey);
   useStore.setState({ defaultModel: row ? { providerID: row.providerID, modelID: row.modelID } : null });

@@ -65,7 +65,7 @@ export class Cloning {
     }));
   }
 
-  /** Ending it cancels the job that runs. */
+  /** Returns a function that stops it and cancels the running clone job. */
   start(): () => void {
     const ending = new AbortController();
     this.ending = ending;
@@ -120,7 +120,7 @@ export class Cloning {
     this.onCloned(folders);
   }
 
-  /** Answers the folder that the repository has come to. */
+  /** Returns the folder that the repository was cloned into. */
   private async clone(repo: ForgeRepo, signal: AbortSignal): Promise<string | Failure> {
     this.store.setState({ phase: { at: 'clone', repo, status: null } });
     const started = await boxApi()

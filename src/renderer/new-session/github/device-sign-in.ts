@@ -25,7 +25,7 @@ export function countdownLabel(remainingMs: number): string {
 export class DeviceSignIn {
   readonly store = createStore<SignInStage>(() => ({ stage: 'starting' }));
 
-  /** Ending it tells the box nothing. */
+  /** Returns a function that stops it. The box isn't told. */
   start(onConnected: () => void): () => void {
     const ending = new AbortController();
     void this.run(ending.signal)

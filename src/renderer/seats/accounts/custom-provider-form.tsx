@@ -35,7 +35,10 @@ export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
   const [work, setWork] = useState<keyof typeof WORK_LABELS | null>(null);
   /** The endpoint that has the same id, while the user is asked about it. */
   const [clash, setClash] = useState<string | null>(null);
-  /** Saved from here, though its restart failed: saving again replaces nobody else's. */
+  /**
+   * Set when the endpoint was saved but the restart after it failed. Saving again then needs no question: it replaces
+   * only what this form has saved.
+   */
   const [savedId, setSavedId] = useState<string | null>(null);
   const id = slugifyProviderId(draft.name);
   const baseURL = draft.baseURL.trim();

@@ -16,7 +16,7 @@ import styles from './accounts.module.css';
 /** The card, to its rows. All keys are row ids. */
 export interface AccountList extends Turns {
   reload: () => Promise<unknown>;
-  /** The same, after a change of the models on offer. */
+  /** To be called instead of `reload` when the user has changed which models are on offer. */
   reloadModels: () => Promise<unknown>;
   /** An action whose failure is told at the top of the card. */
   change: (id: string, change: () => Promise<unknown>) => Promise<void>;

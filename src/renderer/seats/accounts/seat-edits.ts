@@ -4,9 +4,9 @@ import type { ProviderView, Seat } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { countOf } from '../../rules/format.ts';
 import { changeSeats } from '../change-seats.ts';
+import { liveSeatReplacement } from '../next-seat.ts';
 import type { Outcome } from '../pieces.tsx';
 import { allSeats } from '../places.ts';
-import { liveSeatReplacement } from '../seat-choice.ts';
 import { LAST_SEAT_REMOVE_REASON } from '../seat-words.ts';
 import { useTurns } from '../use-turns.ts';
 

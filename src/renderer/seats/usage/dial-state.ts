@@ -2,9 +2,10 @@
 import type { ProviderView, SessionSeat, UsageSnapshot, UsageWindow } from '../../../shared/box-services.ts';
 import { formatWindowReset } from '../../rules/reset-words.ts';
 import { isFiniteNum } from '../../rules/values.ts';
+import { isMoveComing } from '../next-seat.ts';
 import { findSeat, hasSeatChoice, type SeatPlace } from '../places.ts';
 import { seatUsable } from '../ranking.ts';
-import { isMoveComing, orderOtherSeats, type SeatGroup, selectConversationSeat } from '../seat-choice.ts';
+import { orderOtherSeats, type SeatGroup, selectConversationSeat } from '../seat-choice.ts';
 import { providerLabel, seatName } from '../seat-words.ts';
 import {
   clampPct,

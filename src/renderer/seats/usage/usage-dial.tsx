@@ -10,9 +10,10 @@ import { Popover } from '../../foundation/kit/popover.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { listOf } from '../../rules/values.ts';
 import looks from '../looks.module.css';
+import { nextSeatHint } from '../next-seat.ts';
 import { PlainPill } from '../pieces.tsx';
 import { hasSeatChoice } from '../places.ts';
-import { nextSeatHint, selectProviderView, selectUsageSnapshot } from '../seat-choice.ts';
+import { selectProviderView, selectUsageSnapshot } from '../seat-choice.ts';
 import { providerLabel } from '../seat-words.ts';
 import { ResignSeatFlow, type ResignTarget, resignTarget } from '../sign-in/late-resign.ts';
 import { clampPct, formatUpdatedAgo, usagePopoverMinWidth, usageStale } from '../usage-windows.ts';
@@ -28,7 +29,7 @@ interface UsageDialProps {
   sessionId?: string | null;
 }
 
-/** Figures that can't be drawn must not cost the composer. */
+/** In an error boundary of its own, so that figures which can't be drawn don't take the composer with them. */
 export const UsageDial = memo((props: UsageDialProps) => (
   <ErrorBoundary store={useStore} fallback={() => null}>
     <DialButton {...props} />

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { KnowledgePatch, KnowledgeSettings } from '../../../shared/knowledge.ts';
+import { KNOWLEDGE_WORK_TYPES } from '../../cto/budget/spent-words.ts';
 import { BackgroundStatusLine } from '../../cto/budget/status-line.tsx';
-import { KNOWLEDGE_WORK_TYPES } from '../../cto/budget/status-rows.ts';
 import { useBackgroundStatus } from '../../cto/budget/use-background-status.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Toggle } from '../../foundation/kit/form.tsx';

@@ -60,7 +60,7 @@ export function RecentChanges({ projects }: { projects: KnowledgeProject[] }) {
   );
 }
 
-/** Answers the box's warning, or "". */
+/** Returns the box's warning, or "". */
 async function undoChange(id: string): Promise<string> {
   const reply = await boxApi()
     .knowledgeUndo({ id })

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
 import { boxApi } from '../../foundation/api.ts';
-import { dispatchOpenFile } from '../../foundation/explorer-layout.ts';
+import { dispatchOpenFile } from '../../foundation/explorer-file.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import type { StoreFields } from '../../foundation/store/state.ts';

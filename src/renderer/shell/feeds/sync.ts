@@ -44,7 +44,7 @@ function refreshUntilAnswered(): Stop {
   };
 }
 
-/** Two calls for each session, so it never runs beside itself, nor while there is nobody to answer. */
+/** It makes two calls for each session, so only one runs at a time, and none while the box can't be reached. */
 function useBackgroundSync(): void {
   const projects = useStore(state => state.projects);
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);

@@ -36,7 +36,8 @@ export function useUpdatesFeed({
     let announced: string | undefined;
     return [
       api.onServerUpdateProgress?.(progress => useStore.getState().setServerUpdateProgress(progress)),
-      // The host's own look, every few hours. Ours makes it tell again, so each version is followed up once.
+      // The host looks for updates every few hours. `lookForUpdates` makes it report the same version again, so each
+      // version is handled once.
       api.onAutoUpdateAvailable?.(({ version }) => {
         if (version === announced) return;
         announced = version;

@@ -30,7 +30,9 @@ async function openSession(sessionId: string): Promise<void> {
 }
 
 export function useOpenVirtual() {
-  /** Navigation keys. The reference answers at once, where the state would let a second click through. */
+  /**
+   * The navigation keys of the sessions being opened. A ref, because the state changes too late to stop a second click.
+   */
   const started = useRef<ReadonlySet<string>>(new Set());
   const [opening, setOpening] = useState(started.current);
 

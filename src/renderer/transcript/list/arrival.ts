@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 /** The rows that have come in. They don't come in anew when they are scrolled out of sight and back. */
 const arrived = new Set<string>();
 
-/** Whether something of a row that is `entering` is to slide in. It is decided when it is first drawn. */
+/** Whether a part of a row slides in. Decided once, at its first drawing: only if the row is `entering` then. */
 export function useArrival(id: string, entering: boolean): boolean {
   const [arrives] = useState(() => entering && !arrived.has(id));
   useEffect(() => {

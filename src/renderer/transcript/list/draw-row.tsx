@@ -59,7 +59,7 @@ interface RowListProps extends ComponentProps<'div'> {
   context: ListContext;
 }
 
-/** So much of the rows' height may be news to the list when it hears of a scroll. */
+/** The view keeps to the tail only while the rows are at most this much higher than the list knows. */
 const UNMEASURED_MAX_PX = 600;
 
 const unmeasuredHeight = (list: Element | null): number =>
@@ -86,7 +86,8 @@ export const LIST: Components<Message, ListContext> = {
     </div>
   ),
   List: RowList,
-  // Without the style that would keep the browser from holding the reader's place when a row above it grows.
+  // Leaves out the list's own style, which switches off scroll anchoring: the reader's place must hold when a row above
+  // it grows.
   Item: ({ item: _, context: __, style: ___, ...props }) => <div {...props} />,
   Footer: TranscriptTail,
 };
@@ -144,7 +145,7 @@ export function drawRow(index: number, message: Message, context: ListContext) {
       showThinking={context.showThinking}
       embeds={context.embeds}
       entering={context.entering.has(id)}
-      // Of a transcript whose beginning isn't loaded, the first prompt stands as it will once there is something before it.
+      // While the transcript's beginning isn't loaded, the first prompt is drawn as if a message stood before it.
       startsTurn={before ? before.info.role !== role : context.isLong && role === 'user'}
       truncation={context.truncations.get(id)}
       executed={context.executed.get(id)}

@@ -8,7 +8,7 @@ import { canonicalMediaToDraw, type MediaEntry, type WidgetEntry } from '../../r
 export interface LiveEmbeds {
   media: ReadonlyMap<string, MediaEntry>;
   widgets: ReadonlyMap<string, WidgetEntry>;
-  /** Of `media`: what a message carries under one of these is there already. */
+  /** The handles of the entries in `media`. A message's own media with one of these are shown already. */
   handles: ReadonlySet<string>;
 }
 

@@ -69,7 +69,7 @@ export function chooseRows(held: RowChoice | null, from: Omit<RowChoice, 'chosen
   return { ...from, chosen, places };
 }
 
-/** Says that rows were added or went away in front of those that are there. */
+/** The number of a new list's first row. It is high, so that rows which are added in front can count down from it. */
 export const FIRST_INDEX = 1_000_000;
 
 export interface Rows {

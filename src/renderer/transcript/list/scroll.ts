@@ -46,7 +46,7 @@ export class TranscriptScroll {
   list: VirtuosoHandle | null = null;
   scroller: HTMLElement | null = null;
   private listeners: AbortController | undefined;
-  /** Under way to a row. It may begin so close to the tail that it would look like being there. */
+  /** It scrolls to a row. At the start that may be so close to the tail that it would count as being there. */
   private isJumping = false;
 
   get isFollowing(): boolean {

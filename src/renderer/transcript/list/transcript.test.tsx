@@ -3,9 +3,9 @@ import { VirtuosoMockContext } from 'react-virtuoso';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import { transcript as parse } from '../../../../test/support/transcript-notation.ts';
+import { annotateView } from '../../demo/view/annotate.ts';
 import { SessionStream } from '../../stream/session-stream.ts';
 import { TranscriptState } from '../../stream/transcript.ts';
-import { annotateView } from '../../stream/view/annotate.ts';
 import { TranscriptScroll } from './scroll.ts';
 import { Transcript, type TranscriptProps } from './transcript.tsx';
 

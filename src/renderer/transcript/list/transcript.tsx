@@ -38,7 +38,7 @@ const NO_COMMANDS: SlashCommand[] = [];
 const NO_IDS: ReadonlySet<string> = new Set();
 const NO_MESSAGES: Message[] = [];
 
-/** The list would take it away. */
+/** The list sets `outline: none` on itself, which would hide where the keyboard's focus is. */
 const KEEPS_FOCUS_RING = { outline: undefined };
 
 /** Rounded heights would move the page by a pixel whenever rows are drawn or let go. */
@@ -63,7 +63,7 @@ export interface TranscriptProps {
 
 interface TranscriptViewProps extends TranscriptProps, Pick<LiveFields, 'running' | 'finishByMessageId'> {
   messages: Message[];
-  /** It holds as many messages as a first load brings, be they shown or not. */
+  /** There are at least as many messages as a first load brings, counting those that get no row. */
   isLong: boolean;
   loadedAll: boolean;
   executed: LiveFields['commandByMessageId'];
@@ -95,7 +95,7 @@ export function Transcript(props: TranscriptProps) {
   );
 }
 
-/** Works a value out of what it was before, so that what didn't change can stay the same. */
+/** Computes a value from its previous one, so that parts which didn't change can stay the same objects. */
 function useNext<Value>(next: (held: Value | null) => Value): Value {
   const held = useRef<Value>(null);
   held.current = next(held.current);

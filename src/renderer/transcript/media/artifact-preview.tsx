@@ -30,7 +30,7 @@ function Contents({ artifact, onDownload }: { artifact: Previewable; onDownload:
   const [isBroken, setBroken] = useState(false);
   const shown = isBroken ? FAILED : loaded;
 
-  // The keys scroll a text as soon as it is there, unless the user has gone on to a button.
+  // A text takes the focus as soon as it is there, so that the keys scroll it, unless the user has moved to a button.
   const room = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const text = shown.status === 'ready' && room.current?.querySelector('pre');

@@ -7,7 +7,7 @@ import { topModal } from '../../foundation/kit/focus-trap.ts';
 
 /** The panel is too narrow for the viewer's thumbnails beside the page. */
 const PDF_VIEW = '#navpanes=0&view=FitH';
-/** So long the viewer may take to find a file broken, while the hand that opened it still moves the pointer. */
+/** The viewer may need this long to find that a file is broken. The user's pointer may still move from opening it. */
 const OPENING_MS = 3000;
 
 export function PdfViewer({ url, label }: { url: string; label: string }) {

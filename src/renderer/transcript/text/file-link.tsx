@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactNode, use } from 'react';
-import { dispatchOpenFile, useFileTargetActive } from '../../foundation/explorer-layout.ts';
+import { dispatchOpenFile, useFileTargetActive } from '../../foundation/explorer-file.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import styles from './file-link.module.css';
 import { type Lines, lineSuffix, type PathRef } from './find-paths.ts';

@@ -48,7 +48,7 @@ export function parsePathRef(raw: string): PathRef {
   return { path: raw.slice(0, suffix.index), ...lineRange(suffix[1] ?? suffix[3], suffix[2] ?? suffix[4]) };
 }
 
-/** By a loop: a pattern would try again from each of ten thousand dots. */
+/** A loop, because a pattern would start over at each of ten thousand dots. */
 function withoutTrailingJunk(path: string): string {
   let end = path.length;
   while (end > 0 && TRAILING_JUNK.includes(path[end - 1]!)) end -= 1;

@@ -25,7 +25,7 @@ export interface FoundPath {
 
 /** Oldest first. `found` is null for what isn't there, and the same object for as long as the box says the same. */
 const answers = new Map<string, { found: FoundPath | null; generation: number }>();
-/** Rings when answers have come. */
+/** Changes when answers have come, so that the views that use it are drawn again. */
 const useAnswers = create(() => ({}));
 
 const keyOf = ({ sessionId, cwd }: ExplorerOwner, path: string): string => `${sessionId}\0${cwd}\0${path}`;

@@ -1,8 +1,8 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { transcript } from '../../../../test/support/transcript-notation.ts';
+import { withRunViews } from '../../demo/view/runs.ts';
 import { layoutTranscript } from '../../stream/layout.ts';
-import { withRunViews } from '../../stream/view/runs.ts';
 import { ToolActivityList, ToolGroupRow } from './group.tsx';
 
 function groupOf(line: string, runsAvailable = true) {

@@ -30,7 +30,7 @@ export function notesAt(sessionId: string): StoreApi<SessionNotes> {
   return sessions.get(sessionId)!;
 }
 
-/** What is on its way from one session, now or later, shows in the other; and what fails waits there. */
+/** Notes on their way from one session, now or later, show in the other. Those that fail wait there. */
 export function forwardPendingNotes(from: string, to: string): void {
   const source = notesAt(from);
   let onTheirWay: PendingVoiceNote[] = [];

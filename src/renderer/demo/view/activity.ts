@@ -8,7 +8,7 @@ import type {
   ToolState,
 } from '../../../shared/transcript.ts';
 import { listOf, recordOf } from '../../rules/values.ts';
-import type { GroupSummary } from '../layout-blocks.ts';
+import type { GroupSummary } from '../../stream/layout-blocks.ts';
 
 /** What runs are made of. */
 export type RunPart = ToolPart | PatchPart;

@@ -11,7 +11,7 @@ import type {
 } from '../../../shared/transcript.ts';
 import { isBackgroundResultPart, partsOf } from '../../rules/parts.ts';
 import { isFiniteNum } from '../../rules/values.ts';
-import { tokensSpent } from '../turns.ts';
+import { tokensSpent } from '../../stream/turns.ts';
 import { canonicalMediaEntries, withFileViews } from './media.ts';
 import { type RunLedger, type RunViewOptions, withRunViews } from './runs.ts';
 import { classifyFinish, describeTruncation } from './truncation.ts';
