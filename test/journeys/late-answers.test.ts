@@ -1,0 +1,57 @@
+/** What the box is late with, or never answers, neither moves the window nor leaves a wrong word on it. */
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { workday } from '../box/fixtures.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+});
+
+afterAll(() => client?.stop());
+
+const row = (name: string | RegExp) => client.page.getByRole('treeitem', { name }).first();
+
+test('sessions that are ready late get their prompts, and leave whoever writes elsewhere alone', async () => {
+  const { box, page } = client;
+  const held = box.hold('tmux:new-window');
+  for (const prompt of ['Total the sums', 'Fix the login']) {
+    await row('Refactor auth middleware').click();
+    await page.keyboard.press('Control+t');
+    await page.getByRole('textbox', { name: 'Prompt' }).fill(prompt);
+    await page.keyboard.press('Enter');
+  }
+  await held.arrived(2);
+  await row('Landing page copy').click();
+  await promptField(page).click();
+  await page.keyboard.type('Half a ');
+  held.end();
+  await page.keyboard.type('sentence', { delay: 100 });
+
+  const sent = () =>
+    box.calls.flatMap(({ channel, args: [prompt] }) =>
+      channel === 'opencode:prompt' ? [(prompt as { text: string }).text] : [],
+    );
+  await vi.waitFor(() => expect(sent().sort()).toEqual(['Fix the login', 'Total the sums']));
+  await row(/login/i).waitFor();
+  await page.keyboard.type(' stays');
+  expect(await promptField(page).inputValue()).toBe('Half a sentence stays');
+  expect(await row('Landing page copy').getAttribute('aria-selected')).toBe('true');
+});
+
+test('a setting whose change the box never answers shows again what the box holds, and can be changed', async () => {
+  const { box, page } = client;
+  const bypass = page
+    .getByRole('button', { name: /permission/i })
+    .filter({ visible: true })
+    .first();
+  const before = await bypass.textContent();
+  const answering = box.intercept('config:update', () => new Promise(() => {}));
+  await bypass.click();
+  await page.getByText("Couldn't change the permission setting").waitFor();
+  expect([await bypass.textContent(), box.state.config.chatAutoAllow]).toEqual([before, false]);
+  answering();
+  await bypass.click();
+  await vi.waitFor(() => expect(box.state.config.chatAutoAllow).toBe(true));
+});
