@@ -2,7 +2,7 @@
 import { boxApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { resolveSessionOwner } from '../rules/place.ts';
-import type { ChatParts } from './send/drafts.ts';
+import type { ChatParts } from './chat-parts.ts';
 import {
   buildTitleInstruction,
   buildTitlePromptInput,

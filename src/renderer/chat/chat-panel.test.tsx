@@ -127,7 +127,7 @@ test('a window that is cleared twice before its list tells of it keeps the text'
 
 test('after a clear that failed, a later successor gets the model that was chosen since', async () => {
   const modelPrefsSet = vi.fn(async () => {});
-  const registerModelControl = vi.fn<ChatPanelProps['registerModelControl']>();
+  const registerModelControl = vi.fn<ChatPanelProps['registerModelControl'] & {}>();
   install({ modelPrefsSet, opencodeClearSession: () => Promise.reject(new Error('No room left')) });
   listSession(null);
   listSession('stays');
@@ -226,10 +226,36 @@ test('an agent that stays blocked has its mark again after an answer has taken i
   await waitFor(() => expect(mark()).toBe('blocked'));
 });
 
+const withoutWindow = { place: null };
+const previous = { ...withoutWindow, kind: { name: 'previous', label: 'Before', onBack() {} } } as const;
+
+test.each([
+  ['a chat', 1, {}],
+  ['a previous session', 0, previous],
+])('%s has %i way to send failed checks to its agent', async (_, ways, place) => {
+  const chip = { label: '1 of 3 checks failed', tone: 'danger' };
+  const view = { panel: 'none', checks: { chip, failuresPrompt: 'Mend these', logsUrl: 'https://ci.test' } };
+  install({
+    forgeStatus: async () => ({ connected: true }),
+    forgePullRequest: async () => ({
+      pr: null,
+      checks: [],
+      view,
+      branch: 'main',
+      base: 'main',
+      aheadCount: 0,
+    }),
+  });
+  render(<ChatPanel {...props} {...place} />);
+  fireEvent.click(await screen.findByRole('button', { name: /^Checks/ }));
+  await screen.findByText(/^Open logs/);
+  expect(screen.queryAllByText(/Send failures to the agent/)).toHaveLength(ways);
+});
+
 test.each([
   ['a chat', {}, 'Quote, Quote in new session'],
-  ['a chat without a window', { place: null }, 'Quote'],
-  ['a previous session', { place: null, readOnlyView: { label: 'Before', onBack() {} } }, ''],
+  ['a chat without a window', withoutWindow, 'Quote'],
+  ['a previous session', previous, ''],
 ])('a selection in %s offers only what can be done there', async (_, place, offered) => {
   vi.spyOn(Range.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(20, 40, 100, 18));
   install({ opencodeMessages: async () => transcript('u: say') });

@@ -12,7 +12,6 @@ import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { SessionHeader } from '../header/session-header.tsx';
-import type { RoutineRunFrame } from '../routines/in-chat/binding.ts';
 import type { Place } from '../rules/place.ts';
 import { strOrNull } from '../rules/values.ts';
 import { useCatchUp } from '../stream/catch-up.ts';
@@ -21,6 +20,7 @@ import { useSseBus } from '../stream/session-stream.ts';
 import { useTranscriptState } from '../stream/transcript.ts';
 import { useLive } from '../stream/use-live.ts';
 import { AutoRename } from './auto-rename.ts';
+import { useWatchedJob } from './background-jobs.ts';
 import { ChatCards } from './cards/chat-cards.tsx';
 import { ReadOnlyJobBar } from './cards/job-bar.tsx';
 import { PendingCard, usePendingItems } from './cards/pending-card.tsx';
@@ -28,12 +28,13 @@ import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
 import { Connecting } from './connecting.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
-import { useBranch, useContextFigures, useOptimizerSaving, useProgress, useWatchedJob } from './feeds.ts';
+import { useBranch, useContextFigures, useOptimizerSaving } from './figures.ts';
 import { useForge } from './forge/use-forge.tsx';
 import { ChatGuests } from './guests.tsx';
 import { CarriedContextBlock, PreviousSessionBar, UnshownSession } from './handoff/late-views.ts';
 import { HandoffModeToggle } from './handoff/mode-toggle.tsx';
 import { useHandoffPanel } from './handoff/use-handoff-panel.ts';
+import { type ChatKind, MAY } from './kind.ts';
 import { useMessagesMirror } from './messages-mirror.ts';
 import {
   useActivation,
@@ -42,6 +43,7 @@ import {
   useSeedPrompt,
   useThinkingKey,
 } from './panel-effects.ts';
+import { useProgress } from './progress.ts';
 import { useSessionResources } from './resources/use-session-resources.ts';
 import { Sender } from './send/send.ts';
 import { useChatVoice, VoicePlaybackProvider } from './voice-notes.tsx';
@@ -55,33 +57,22 @@ export interface ChatPanelProps {
   cwd: string;
   isActive: boolean;
   winName: string | null;
-  mode: SessionMode;
-  onModeChange: (mode: SessionMode) => void;
-  availableLaunchers: { id: string; label: string }[];
+  /** Left out by a window: its session is its own, or a background job's. */
+  kind?: Exclude<ChatKind, { name: 'window' | 'job' }>;
+  mode?: SessionMode;
+  onModeChange?: (mode: SessionMode) => void;
+  availableLaunchers?: { id: string; label: string }[];
   artifactsOpen?: boolean;
   onToggleArtifacts?: () => void;
-  /** The session is a routine's run, and no window's. */
-  routineRun?: RoutineRunFrame;
-  /** The session came before the window's own, in whose place it is read. */
-  readOnlyView?: { label: string; onBack: () => void };
-  registerModelControl: (sessionId: string, apply: (model: ModelRef) => void) => void;
-  unregisterModelControl: (sessionId: string) => void;
+  registerModelControl?: (sessionId: string, apply: (model: ModelRef) => void) => void;
+  unregisterModelControl?: (sessionId: string) => void;
 }
 
-const nothing = () => {};
-
-/** For a session that no window shows. */
-export const WITHOUT_WINDOW = {
-  place: null,
-  mode: 'chat',
-  onModeChange: nothing,
-  availableLaunchers: [],
-  registerModelControl: nothing,
-  unregisterModelControl: nothing,
-} satisfies Partial<ChatPanelProps>;
-
 export function ChatPanel(props: ChatPanelProps) {
-  const { sessionId, isActive, cwd, place, routineRun, readOnlyView } = props;
+  const { sessionId, isActive, cwd, place } = props;
+  const job = useWatchedJob(props.kind ? null : sessionId);
+  const kind: ChatKind = props.kind ?? (job ? { name: 'job', ...job } : { name: 'window' });
+  const run = kind.name === 'run' ? kind : null;
   const transcript = useTranscriptState({ sessionId, isActive });
   const composer = useComposerController({
     transcript,
@@ -105,7 +96,6 @@ export function ChatPanel(props: ChatPanelProps) {
   const running = useLive(stream.store, fields => fields.running);
   const pending = usePendingItems(parts, sender);
   const progress = useProgress(sessionId);
-  const job = useWatchedJob(sessionId);
   const loadError = useLive(transcript.store, fields => fields.transcriptLoadError);
   const hasMessages = useLive(transcript.store, ({ messages }) => messages !== null);
   const presetLabel = usePresetLabel(sender);
@@ -116,10 +106,10 @@ export function ChatPanel(props: ChatPanelProps) {
   // What only reads waits until the session is seen.
   const isSeen = useDeferredValue(isActive) && isActive;
   const branch = useBranch(stream, cwd, isSeen);
-  const forge = useForge(parts, sender, cwd, isSeen);
-  useMessagesMirror(transcript, !readOnlyView);
+  const forge = useForge({ parts, sender, kind: kind.name, cwd, isSeen });
+  useMessagesMirror(transcript, MAY.tellArtifacts[kind.name]);
   const figures = useContextFigures(stream, useActiveModel(composer.model));
-  const resources = useSessionResources(sessionId, isSeen && !routineRun && !readOnlyView);
+  const resources = useSessionResources(sessionId, isSeen && MAY.openResources[kind.name]);
   const hiddenStatusItems = useStore(state => state.hiddenStatusItems);
 
   const [showThinking, setThinking] = useState(false);
@@ -127,8 +117,8 @@ export function ChatPanel(props: ChatPanelProps) {
   const isLoaded = useActivation(parts, isSeen, hasMessages);
   const { registerModelControl, unregisterModelControl } = props;
   useEffect(() => {
-    registerModelControl(sessionId, composer.model.selectModel);
-    return () => unregisterModelControl(sessionId);
+    registerModelControl?.(sessionId, composer.model.selectModel);
+    return () => unregisterModelControl?.(sessionId);
   }, [sessionId, composer, registerModelControl, unregisterModelControl]);
   useAutoSubmit(sessionId, composer, sender);
   useSeedPrompt(sessionId, composer);
@@ -138,8 +128,7 @@ export function ChatPanel(props: ChatPanelProps) {
   const hasExplorer = place !== null && cwd !== '';
   const owner = useMemo(() => (hasExplorer ? { sessionId, cwd } : null), [hasExplorer, sessionId, cwd]);
 
-  const viewOnly = job.view !== null || !!readOnlyView;
-  const handoff = useHandoffPanel({ parts, cwd, running, enabled: !readOnlyView, interactive: !job.view });
+  const handoff = useHandoffPanel({ parts, cwd, running, kind: kind.name });
   const modeToggle = useMemo(() => <HandoffModeToggle sessionId={sessionId} />, [sessionId]);
   const pendingIds = useMemo(() => new Set(pending.map(({ id }) => id)), [pending]);
   const pendingCard = useMemo(
@@ -150,28 +139,37 @@ export function ChatPanel(props: ChatPanelProps) {
 
   if (handoff.previousView) {
     const { id, label, deleted } = handoff.previousView;
-    const view = { label, onBack: handoff.closePrevious };
-    if (deleted) return <UnshownSession {...view} isActive={isActive} deleted />;
-    const shown = { cwd, isActive, project: props.project, winName: label };
-    return <ChatPanel key={id} {...WITHOUT_WINDOW} {...shown} sessionId={id} readOnlyView={view} />;
+    const onBack = handoff.closePrevious;
+    if (deleted) return <UnshownSession label={label} onBack={onBack} isActive={isActive} deleted />;
+    return (
+      <ChatPanel
+        key={id}
+        kind={{ name: 'previous', label, onBack }}
+        sessionId={id}
+        isActive={isActive}
+        place={null}
+        cwd={cwd}
+        project={props.project}
+        winName={label}
+      />
+    );
   }
   if (loadError || !isLoaded) {
     const wait = loadError ? (
       <LoadFailure error={loadError} onRetry={() => void transcript.load()} />
     ) : (
-      <Connecting composer={isActive && !readOnlyView ? composer : null} />
+      <Connecting composer={isActive && MAY.write[kind.name] ? composer : null} />
     );
-    if (routineRun) return routineRun.aroundWait(wait);
-    return readOnlyView ? (
-      <UnshownSession {...readOnlyView} isActive={isActive}>
+    if (kind.name === 'run') return kind.aroundWait(wait);
+    if (kind.name !== 'previous') return wait;
+    return (
+      <UnshownSession label={kind.label} onBack={kind.onBack} isActive={isActive}>
         {wait}
       </UnshownSession>
-    ) : (
-      wait
     );
   }
   return (
-    <DropZone onFiles={composer.addDroppedFiles} closed={viewOnly || !place}>
+    <DropZone onFiles={composer.addDroppedFiles} closed={!MAY.write[kind.name] || !place}>
       <DirtyWorktreeDialog
         question={dirtyWorktree}
         onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}
@@ -184,10 +182,10 @@ export function ChatPanel(props: ChatPanelProps) {
           forge={forge.header}
           breadcrumb={props.project ? { project: props.project, window: props.winName } : null}
           {...figures}
-          readOnly={viewOnly || !!routineRun}
-          routineChrome={routineRun?.chrome}
+          readOnly={!MAY.manage[kind.name]}
+          routineChrome={run?.chrome}
           hasSession={place !== null}
-          mode={props.mode}
+          mode={props.mode ?? 'chat'}
           onModeChange={props.onModeChange}
           availableLaunchers={props.availableLaunchers}
           handoff={{
@@ -205,15 +203,15 @@ export function ChatPanel(props: ChatPanelProps) {
         />
       </ErrorBoundary>
       {forge.dialog}
-      {routineRun?.bar}
-      <ChatGuests transcript={transcript} routinePrompt={routineRun?.prompt}>
+      {run?.bar}
+      <ChatGuests transcript={transcript} routinePrompt={run?.prompt}>
         <VoicePlaybackProvider parts={parts} voice={voice} active={isActive}>
           <ChatTranscript
-            report={routineRun?.report}
+            report={run?.report}
             parts={parts}
             sender={sender}
             isActive={isActive}
-            viewOnly={viewOnly}
+            kind={kind.name}
             showThinking={showThinking}
             progress={progress}
             pendingIds={pendingIds}
@@ -228,15 +226,15 @@ export function ChatPanel(props: ChatPanelProps) {
         parts={parts}
         sender={sender}
         isActive={isActive}
-        viewOnly={viewOnly}
+        kind={kind.name}
         progress={progress}
         pending={pendingCard}
         resources={resources}
       />
-      {readOnlyView ? (
-        <PreviousSessionBar {...readOnlyView} isActive={isActive} />
-      ) : job.view ? (
-        <ReadOnlyJobBar view={job.view} error={job.error} onGoToParent={job.goToParent} onStop={job.stop} />
+      {kind.name === 'previous' ? (
+        <PreviousSessionBar label={kind.label} onBack={kind.onBack} isActive={isActive} />
+      ) : kind.name === 'job' ? (
+        <ReadOnlyJobBar {...kind} />
       ) : (
         <Composer
           composer={composer}
@@ -251,8 +249,8 @@ export function ChatPanel(props: ChatPanelProps) {
           takesCommands
           voice={voice}
           presetLabel={presetLabel}
-          trustTrailing={!routineRun && modeToggle}
-          metaHint={routineRun?.hint}
+          trustTrailing={MAY.manage[kind.name] && modeToggle}
+          metaHint={run?.hint}
           {...resources.toolbar}
           optSavingPct={savingPct}
         />

@@ -14,22 +14,23 @@ import { TranscriptScroll } from '../transcript/list/scroll.ts';
 import { Transcript } from '../transcript/list/transcript.tsx';
 import { useTranscriptArea } from '../transcript/list/use-transcript-area.ts';
 import { type ExplorerOwner, ExplorerOwnerContext } from '../transcript/text/resolve-paths.ts';
+import { useBackgroundCards } from './background-jobs.ts';
 import { PinnedHandoffs, PlanQuestion, QuestionCards } from './cards/tail-cards.tsx';
+import type { ChatParts } from './chat-parts.ts';
 import styles from './chat-transcript.module.css';
-import { useActiveTodos, useBackgroundCards } from './feeds.ts';
-import type { ChatParts } from './send/drafts.ts';
+import { type KindName, MAY } from './kind.ts';
 import type { Sender } from './send/send.ts';
+import { useActiveTodos } from './todos.ts';
 
 interface ChatTranscriptProps {
   parts: ChatParts;
   sender: Sender;
   isActive: boolean;
-  /** A session that is only watched asks nobody here. */
-  viewOnly: boolean;
+  kind: KindName;
   showThinking: boolean;
   progress: ProgressRecord | null;
   pendingIds: ReadonlySet<string>;
-  /** Stands over the transcript's end, in the place of the way there. */
+  /** Shown over the transcript's end, in place of the button that scrolls there. */
   pill: ReactNode;
   handoffs: HandoffRecord[];
   /** A routine's report: it ends the transcript, before whatever the agent asks later. */
@@ -42,7 +43,7 @@ export const ChatTranscript = memo(function ChatTranscript({
   parts,
   sender,
   isActive,
-  viewOnly,
+  kind,
   showThinking,
   progress,
   pendingIds,
@@ -55,13 +56,11 @@ export const ChatTranscript = memo(function ChatTranscript({
   const scroll = useMemo(() => new TranscriptScroll(), []);
   const { area, isFollowing } = useTranscriptArea(transcript, scroll);
   useFollowing(parts, scroll, isActive);
-  useEffect(() => {
-    sender.onSend = scroll.toTail;
-  }, [sender, scroll]);
+  useEffect(() => sender.ownRow.subscribe(scroll.toTail), [sender, scroll]);
 
   return (
     <div ref={area} className={styles.area}>
-      <Quoting parts={parts} sender={sender} viewOnly={viewOnly} scroll={scroll} />
+      <Quoting parts={parts} sender={sender} kind={kind} scroll={scroll} />
       <ExplorerOwnerContext value={owner}>
         <Transcript
           transcript={transcript}
@@ -74,12 +73,12 @@ export const ChatTranscript = memo(function ChatTranscript({
           boxCommands={useComposerFields(composer, fields => fields.commands) ?? undefined}
           todos={useActiveTodos(stream, transcript)}
           onDismissTodos={() => stream.store.setState({ todosDismissed: true })}
-          backgroundCards={useBackgroundCards(transcript, viewOnly)}
+          backgroundCards={useBackgroundCards(transcript, MAY.listJobs[kind])}
         >
           <PinnedHandoffs parts={parts} records={handoffs} />
           {report}
-          {!viewOnly && <QuestionCards parts={parts} />}
-          <PlanQuestion parts={parts} drafts={sender.drafts} />
+          {MAY.answer[kind] && <QuestionCards parts={parts} />}
+          {MAY.decidePlan[kind] && <PlanQuestion parts={parts} drafts={sender.drafts} />}
         </Transcript>
       </ExplorerOwnerContext>
       <div className={styles.float}>
@@ -120,11 +119,11 @@ function useFollowing({ transcript, stream }: ChatParts, scroll: TranscriptScrol
   });
 }
 
-interface QuotingProps extends Pick<ChatTranscriptProps, 'parts' | 'sender' | 'viewOnly'> {
+interface QuotingProps extends Pick<ChatTranscriptProps, 'parts' | 'sender' | 'kind'> {
   scroll: TranscriptScroll;
 }
 
-function Quoting({ parts: { composer, transcript }, sender, viewOnly, scroll }: QuotingProps) {
+function Quoting({ parts: { composer, transcript }, sender, kind, scroll }: QuotingProps) {
   const toolbarRef = useRef<HTMLDivElement>(null);
   const scrollerRef = useMemo(
     () => ({
@@ -148,7 +147,7 @@ function Quoting({ parts: { composer, transcript }, sender, viewOnly, scroll }: 
     <QuoteToolbar
       quote={quote}
       toolbarRef={toolbarRef}
-      onQuote={viewOnly ? undefined : quoteNow}
+      onQuote={MAY.write[kind] ? quoteNow : undefined}
       onQuoteNewSession={sender.actions.canFork ? quoteNewSessionNow : undefined}
     />
   );

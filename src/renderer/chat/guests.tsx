@@ -6,8 +6,8 @@ import { isHandoffToolPart, routineToolKind } from '../rules/parts.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../stream/transcript-fetch.ts';
 import { useLive } from '../stream/use-live.ts';
 import { type Guests, GuestsContext } from '../transcript/list/guests.ts';
+import type { ChatParts } from './chat-parts.ts';
 import { HandoffToolCard } from './handoff/late-views.ts';
-import type { ChatParts } from './send/drafts.ts';
 
 const RoutineToolCard = late(() =>
   import('../routines/in-chat/tool-card.tsx').then(code => code.RoutineToolCard),

@@ -5,7 +5,7 @@ import { appendBelow } from '../composer/writing.ts';
 import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
-import type { ChatParts } from './send/drafts.ts';
+import type { ChatParts } from './chat-parts.ts';
 import type { Sender } from './send/send.ts';
 
 /** Sent once: torn down before it was sent, the prompt is there for the next panel. */
@@ -61,7 +61,8 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
 const ASKED_MAX_WAIT_MS = 300;
 
 /**
- * Whoever sees the session sees what it asks now, and can write at once. Answers whether there is enough to show.
+ * When the chat comes on screen, it reads what the agent asks now and lets the user write at once. Returns whether
+ * there is enough to show.
  */
 export function useActivation(
   { stream, composer }: ChatParts,

@@ -9,10 +9,10 @@ import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { failureText, isUnknownChannelError } from '../rules/failures.ts';
 import { type Place, resolveSessionOwner, windowAt } from '../rules/place.ts';
+import type { ChatParts } from './chat-parts.ts';
 import { loadSession } from './handoff/records.ts';
 import { createHandoff } from './handoff/requests.ts';
 import { HelpNotice } from './help-notice.tsx';
-import type { ChatParts } from './send/drafts.ts';
 import { expectSuccessor, handOn, hasSuccessor } from './succession.ts';
 
 interface ActionFields {
@@ -28,7 +28,7 @@ export class SessionActions {
     private readonly showTail: () => void,
   ) {}
 
-  /** Runs one of the page's own commands. Answers what went wrong, which shows already. */
+  /** Runs one of the page's own commands. Returns its error, which the chat shows by itself, or null. */
   run(name: string, args: string): Promise<string | null> {
     switch (name) {
       case 'clear':

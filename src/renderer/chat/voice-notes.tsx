@@ -11,7 +11,7 @@ import { useLive } from '../stream/use-live.ts';
 import { VoiceContext } from '../transcript/voice/in-rows.tsx';
 import { buildVoiceNoteMap, notesAt, type PendingVoiceNote, withNote } from '../transcript/voice/notes.ts';
 import { Playback } from '../transcript/voice/playback.ts';
-import type { ChatParts } from './send/drafts.ts';
+import type { ChatParts } from './chat-parts.ts';
 import { hasSuccessor } from './succession.ts';
 
 type ChatVoice = Required<VoiceHost>;

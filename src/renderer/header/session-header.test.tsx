@@ -106,17 +106,14 @@ test('a handoff that is being prepared can’t be asked for again by opening the
   expect(onHandOff).toHaveBeenCalledOnce();
 });
 
-test('a session that is only read offers nothing that changes it', async () => {
+test.each([
+  ['a session that is only read', undefined, 1],
+  ["a routine's run", { crumb: 'Nightly export' }, 0],
+])('%s offers nothing that changes it', async (_, routineChrome, branches) => {
   const handoff = { previous: [], onOpenPrevious: vi.fn(), onHandOff: vi.fn() };
-  open({
-    readOnly: true,
-    routineChrome: { crumb: 'Nightly export' },
-    staleCache: cold,
-    handoff,
-    branch: 'main',
-  });
+  open({ readOnly: true, routineChrome, staleCache: cold, handoff, branch: 'main' });
   expect(screen.queryByRole('button', { name: 'Session actions' })).toBeNull();
-  expect(screen.queryByText('main')).toBeNull();
+  expect(screen.queryAllByText('main')).toHaveLength(branches);
   await userEvent.click(pill()!);
   expect(within(screen.getByRole('dialog')).queryAllByRole('button')).toEqual([]);
 });

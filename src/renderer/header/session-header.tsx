@@ -36,6 +36,7 @@ export interface SessionHeaderProps
   modelName?: string | null;
   /** A window on the box shows the session. */
   hasSession: boolean;
+  /** Nothing is offered that changes the session. */
   readOnly?: boolean;
   /** The session's way on to a fresh one, and back to those before it. */
   handoff?: {
@@ -84,7 +85,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         staleCache={props.staleCache}
         modelName={props.modelName}
         onHandOff={readOnly ? undefined : handoff?.onHandOff}
-        onRequestClear={routineChrome ? undefined : () => setAsking('clear')}
+        onRequestClear={readOnly ? undefined : () => setAsking('clear')}
       />
     );
     items.push({ id: 'context', priority: 60, control });

@@ -1,6 +1,7 @@
 /** One project with a session for each worktree of a repository. The draft's prompt goes to the first. */
 
 import { agentCatalog } from '../composer/agent-catalog.ts';
+import { sendPrompt } from '../composer/send-prompt.ts';
 import { type Worktree, worktreeName } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
 import { creationFailureText, takeCreated } from '../foundation/created-session.ts';
@@ -34,7 +35,7 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
   land(created);
 
   try {
-    if (draft.input.trim()) await sendPrompt(draft, created.project, created.sessionId);
+    if (draft.input.trim()) await sendDraft(draft, created.project, created.sessionId);
     useStore.getState().dismissDraft(draft.id);
   } catch (error) {
     keepDraft(draft);
@@ -42,18 +43,16 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
   }
 }
 
-async function sendPrompt(draft: SessionDraft, project: string, sessionId: string | null): Promise<void> {
+async function sendDraft(draft: SessionDraft, project: string, sessionId: string | null): Promise<void> {
   if (!sessionId) throw new Error("The box didn't report its chat.");
   const uploads = await uploadAttachments(draft, project);
   const files = uploads.map(({ remotePath = '', mime, filename }) => ({ remotePath, mime, filename }));
   const { on, agent } = resolvePlanToggle(agentCatalog().agents, draft.plan);
-  const model = draft.model ?? undefined;
-  await boxApi().opencodePrompt(
+  await sendPrompt({
     sessionId,
-    draft.input.trim(),
-    model,
-    files,
-    undefined,
-    on ? agent : undefined,
-  );
+    text: draft.input.trim(),
+    model: draft.model ?? undefined,
+    attachments: files,
+    agent: on ? agent : undefined,
+  });
 }

@@ -1,4 +1,4 @@
-import { ChatPanel, type ChatPanelProps, WITHOUT_WINDOW } from '../chat/chat-panel.tsx';
+import { ChatPanel, type ChatPanelProps } from '../chat/chat-panel.tsx';
 import { ExplorerSplit } from '../files/explorer/explorer-split.tsx';
 import type { RunChat } from '../routines/in-chat/binding.ts';
 
@@ -10,4 +10,6 @@ export const ChatScreen = (props: ChatPanelProps) => (
 );
 
 /** The chat of a routine's run. */
-export const RunChatScreen = (chat: RunChat) => <ChatPanel {...WITHOUT_WINDOW} {...chat} isActive />;
+export const RunChatScreen = ({ frame, ...chat }: RunChat) => (
+  <ChatPanel {...chat} kind={{ name: 'run', ...frame }} place={null} isActive />
+);

@@ -46,8 +46,6 @@ const questionsIn = (reply: FirstSight['questions'] | undefined) =>
 
 export class SessionStream {
   readonly store = createStore<LiveFields>(noLiveFields);
-  /** Told when the box switches plan mode. */
-  onPlanMode: (on: boolean) => void = () => {};
 
   private readonly sessionId: string;
   private inbox: InboxTracker | undefined;
@@ -64,7 +62,11 @@ export class SessionStream {
   private reads = 0;
   private readonly landedReads = new Map<keyof LiveFields, { number: number; value: unknown }>();
 
-  constructor(private readonly transcript: TranscriptState) {
+  constructor(
+    private readonly transcript: TranscriptState,
+    /** Told when the box switches plan mode. */
+    private readonly onPlanMode: (on: boolean) => void = () => {},
+  ) {
     this.sessionId = transcript.sessionId;
   }
 
@@ -404,10 +406,7 @@ interface SseBusOptions {
 
 /** Follows a session for as long as its panel is mounted. */
 export function useSseBus({ transcript, setPlanOn, inbox = true }: SseBusOptions): SessionStream {
-  const stream = useMemo(() => new SessionStream(transcript), [transcript]);
-  useEffect(() => {
-    stream.onPlanMode = setPlanOn;
-  }, [stream, setPlanOn]);
+  const stream = useMemo(() => new SessionStream(transcript, setPlanOn), [transcript, setPlanOn]);
   useEffect(() => stream.start(inbox), [stream, inbox]);
   return stream;
 }

@@ -62,8 +62,8 @@ export const Notices = () => (
         stoppable: true,
       }}
       error={null}
-      onGoToParent={() => {}}
-      onStop={() => {}}
+      goToParent={() => {}}
+      stop={() => {}}
     />
   </section>
 );

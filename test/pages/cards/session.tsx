@@ -40,7 +40,7 @@ export function Session({ sessionId, place, cwd }: SessionProps) {
         <QuestionCards parts={parts} />
         <PlanQuestion parts={parts} drafts={sender.drafts} />
       </div>
-      <ChatCards parts={parts} sender={sender} isActive viewOnly={false} progress={null} pending={null} />
+      <ChatCards parts={parts} sender={sender} isActive kind="window" progress={null} pending={null} />
       <Composer
         composer={composer}
         isActive

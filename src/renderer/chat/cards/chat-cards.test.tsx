@@ -10,6 +10,7 @@ import type { PermissionRequest } from '../../../shared/chat.ts';
 import { InputFrame } from '../../composer/frame.tsx';
 import { dropStrayPresses } from '../../foundation/kit/stray-presses.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import type { KindName } from '../kind.ts';
 import { ChatCards } from './chat-cards.tsx';
 import { PermissionCard } from './permission-card.tsx';
 
@@ -32,7 +33,7 @@ function send(event: KeyboardEvent<HTMLTextAreaElement>) {
 }
 
 /** A chat that waits for the named permissions, with the composer's field below its cards. */
-function open(ids: string[], members: InstalledApi = {}, viewOnly = false) {
+function open(ids: string[], members: InstalledApi = {}, kind: KindName = 'window') {
   const parts = chatParts('s');
   parts.stream.store.setState({ permissions: ids.map(asks) });
   const reply = vi.fn<InstalledApi['opencodePermissionReply'] & {}>(async () => {});
@@ -47,7 +48,7 @@ function open(ids: string[], members: InstalledApi = {}, viewOnly = false) {
         parts={parts}
         sender={sender}
         isActive
-        viewOnly={viewOnly}
+        kind={kind}
         progress={progress ? { sessionID: 's', state: progress, label: '' } : null}
         pending={null}
       />
@@ -95,7 +96,7 @@ test('the newest request shows, the others wait behind it, and one that comes ba
 });
 
 test('a session that is only watched asks nothing, and tells its errors', () => {
-  const { stream } = open(['a'], {}, true);
+  const { stream } = open(['a'], {}, 'job');
   expect(screen.queryByText('Allow once')).toBeNull();
   stream.setSendError('No room left');
   return screen.findByText('⚠ No room left');

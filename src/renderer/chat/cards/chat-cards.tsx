@@ -4,8 +4,9 @@ import { useStore as useStoreOf } from 'zustand';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
 import { late } from '../../foundation/late.tsx';
 import { useLive } from '../../stream/use-live.ts';
+import type { ChatParts } from '../chat-parts.ts';
+import { type KindName, MAY } from '../kind.ts';
 import type { SessionResources } from '../resources/use-session-resources.ts';
-import type { ChatParts } from '../send/drafts.ts';
 import type { Sender } from '../send/send.ts';
 import type { StackCard } from './arrange-cards.ts';
 import { CardArea, useKeysIntoCards } from './card-area.tsx';
@@ -45,8 +46,7 @@ interface ChatCardsProps {
   parts: ChatParts;
   sender: Pick<Sender, 'store' | 'resetHealth'>;
   isActive: boolean;
-  /** A session that is only watched asks nobody here. */
-  viewOnly: boolean;
+  kind: KindName;
   progress: ProgressRecord | null;
   /** The card of messages that wait for the agent, while there are any. */
   pending: ReactNode;
@@ -57,7 +57,7 @@ export const ChatCards = memo(function ChatCards({
   parts: { transcript, stream, composer },
   sender,
   isActive,
-  viewOnly,
+  kind,
   progress,
   pending,
   resources,
@@ -83,7 +83,7 @@ export const ChatCards = memo(function ChatCards({
   const tell = (id: keyof typeof AMBIENT_CARD, render: ReactNode) =>
     render && cards.push({ id, ...AMBIENT_CARD[id], render });
 
-  if (!viewOnly) {
+  if (MAY.answer[kind]) {
     for (const perm of permissions) {
       ask(
         `permission-${perm.id}`,
@@ -102,8 +102,9 @@ export const ChatCards = memo(function ChatCards({
       );
     }
     if (progress?.state === 'blocked') ask('progress-blocked', <BlockedProgressCard progress={progress} />);
-    if (resources?.openPanel) tell(resources.openPanel, <OpenResourceCard resources={resources} />);
   }
+  if (MAY.openResources[kind] && resources?.openPanel)
+    tell(resources.openPanel, <OpenResourceCard resources={resources} />);
   tell('retry', retryInfo && <RetryCard info={retryInfo} />);
   tell('compaction', compactionState && <CompactionCard state={compactionState} />);
   tell('compaction-notice', compactionNotice && <p className={styles.notice}>{compactionNotice.text}</p>);

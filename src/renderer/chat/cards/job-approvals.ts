@@ -71,7 +71,7 @@ export class JobApprovals {
 
   constructor(private readonly sessionId: string) {}
 
-  /** Asks at once and from then on. Answers how to stop. */
+  /** Asks the box now, and again and again from then on. Returns a function that stops it. */
   start(): () => void {
     const generation = ++this.generation;
     let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,25 +1,13 @@
 import { ArrowLeft, Bot, Square } from 'lucide-react';
-import { memo } from 'react';
-import type { DelegateJobForSession } from '../../../shared/box-services.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { MeasureColumn } from '../../foundation/kit/layout.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import type { WatchedJob } from '../background-jobs.ts';
 import styles from './job-cards.module.css';
 
-interface ReadOnlyJobBarProps {
-  view: NonNullable<DelegateJobForSession['job']>;
-  error: string | null;
-  onGoToParent: () => void;
-  onStop: () => void;
-}
-
 /** In the composer's place, where a background job's session is watched. */
-export const ReadOnlyJobBar = memo(function ReadOnlyJobBar({
-  view: { headline, parentLine, statusLine, parent, stoppable },
-  error,
-  onGoToParent,
-  onStop,
-}: ReadOnlyJobBarProps) {
+export function ReadOnlyJobBar({ view, error, goToParent, stop }: WatchedJob) {
+  const { headline, parentLine, statusLine, parent, stoppable } = view;
   return (
     <MeasureColumn>
       <section className={styles.bar} aria-label="Background job">
@@ -32,13 +20,13 @@ export const ReadOnlyJobBar = memo(function ReadOnlyJobBar({
           {error && <ErrorLine message={error} />}
         </div>
         {parent && (
-          <Button tone="default" title="Go to the parent session" onClick={onGoToParent}>
+          <Button tone="default" title="Go to the parent session" onClick={goToParent}>
             <ArrowLeft size={14} />
             Go to parent
           </Button>
         )}
         {stoppable && (
-          <Button tone="default" hook={styles.stop} title="Stop this job" onClick={onStop}>
+          <Button tone="default" hook={styles.stop} title="Stop this job" onClick={stop}>
             <Square size={14} />
             Stop
           </Button>
@@ -46,4 +34,4 @@ export const ReadOnlyJobBar = memo(function ReadOnlyJobBar({
       </section>
     </MeasureColumn>
   );
-});
+}

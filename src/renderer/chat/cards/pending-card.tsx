@@ -7,7 +7,7 @@ import { UPDATE_BOX_NOTE_TEXT, UpdateBoxNote } from '../../foundation/kit/notes.
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { countOf } from '../../rules/format.ts';
 import { useLive } from '../../stream/use-live.ts';
-import type { ChatParts } from '../send/drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import { type PendingMessages, pendingItems } from '../send/pending.ts';
 import {
   inboxBadgeLabel,

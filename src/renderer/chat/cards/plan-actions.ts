@@ -2,10 +2,12 @@
 import { createStore } from 'zustand/vanilla';
 import type { ModelSelection, PromptOptions, QuestionRequest } from '../../../shared/chat.ts';
 import type { ModelRef } from '../../../shared/config.ts';
+import { sendPrompt } from '../../composer/send-prompt.ts';
 import { NO_WRITING } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { failureText } from '../../rules/failures.ts';
-import type { ChatParts, Drafts } from '../send/drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
+import type { Drafts } from '../send/drafts.ts';
 import { mintMessageId } from '../send/pending-rules.ts';
 import { lacksPlanAgent, PLAN_AGENT_UNKNOWN, traceOfPrompt } from '../send/prompt.ts';
 import { makeQuestionReplyHandler } from './replies.ts';
@@ -69,7 +71,10 @@ export class PlanActions {
       }
     });
 
-  /** An answer may arrive though its call fails. Then the card goes, and the words that were to follow must not. */
+  /**
+   * An answer may arrive although its call fails. The card then goes, but the text that was to follow the answer goes
+   * back to the composer.
+   */
   private answer(question: QuestionRequest, choice: 'Yes' | 'No', input: string): Promise<boolean> {
     const own = (this.tries.get(question.id) ?? 0) + 1;
     this.tries.set(question.id, own);
@@ -90,7 +95,7 @@ export class PlanActions {
     const { sessionId } = this.parts.transcript;
     const messageID = mintMessageId();
     try {
-      await boxApi().opencodePrompt(sessionId, text, model, [], undefined, agent, { ...options, messageID });
+      await sendPrompt({ sessionId, text, model, agent, messageID, ...options });
     } catch (error) {
       const row = { id: messageID, text, delivery: 'steer', attachmentCount: 0 } as const;
       this.drafts.recover({ ...NO_WRITING, input: text }, error, traceOfPrompt(messageID), row);

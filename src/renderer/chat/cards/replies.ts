@@ -68,7 +68,9 @@ function cardOf<Kind extends keyof Lists>(
   };
 }
 
-/** Never fails; answers whether the box has taken it. `onLapsed` is told when a failed answer's card has gone. */
+/**
+ * Never rejects; returns whether the box has taken the answer. `onLapsed` is told when a failed answer's card has gone.
+ */
 async function answer(
   { stream, setSendError = stream.setSendError }: Answering,
   requestId: string,

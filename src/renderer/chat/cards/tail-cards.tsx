@@ -11,8 +11,9 @@ import { readSavedDelegateModel, writeSavedDelegateModel } from '../../foundatio
 import { useStore } from '../../foundation/store/store.ts';
 import { useModelsPicker } from '../../models/picker-view.ts';
 import { useLive } from '../../stream/use-live.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import { HandoffTailCards } from '../handoff/late-views.ts';
-import type { ChatParts, Drafts } from '../send/drafts.ts';
+import type { Drafts } from '../send/drafts.ts';
 import { CardArea } from './card-area.tsx';
 import { PlanActions } from './plan-actions.ts';
 import { DELEGATE_CAP, PlanCard } from './plan-card.tsx';

@@ -11,7 +11,8 @@ import { useStore } from '../../foundation/store/store.ts';
 import { usePoll } from '../../foundation/use-read.ts';
 import type { HeaderForge } from '../../header/forge/header-forge.ts';
 import { useLive } from '../../stream/use-live.ts';
-import type { ChatParts } from '../send/drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
+import { type KindName, MAY } from '../kind.ts';
 import type { Sender } from '../send/send.ts';
 import { BranchWork, proposalFor } from './branch-work.ts';
 
@@ -26,12 +27,20 @@ function dismissConnectOffer(): void {
     .catch(() => {});
 }
 
-export function useForge(
-  { transcript: { sessionId }, stream, composer }: ChatParts,
-  sender: Sender,
-  cwd: string,
-  isSeen: boolean,
-): { header: HeaderForge; dialog: ReactNode } {
+interface ForgeOptions {
+  parts: ChatParts;
+  sender: Sender;
+  kind: KindName;
+  cwd: string;
+  isSeen: boolean;
+}
+
+export function useForge({ parts, sender, kind, cwd, isSeen }: ForgeOptions): {
+  header: HeaderForge;
+  dialog: ReactNode;
+} {
+  const { transcript, stream, composer } = parts;
+  const { sessionId } = transcript;
   const work = useMemo(
     () =>
       new BranchWork(cwd, {
@@ -42,10 +51,8 @@ export function useForge(
       }),
     [cwd, sessionId, composer, stream],
   );
-  useEffect(() => {
-    sender.refreshForge = work.refresh;
-    return work.start();
-  }, [work, sender]);
+  useEffect(() => work.start(), [work]);
+  useEffect(() => sender.ownRow.subscribe(work.refresh), [sender, work]);
   usePoll(isSeen && cwd ? cwd : null, work.refresh, FORGE_POLL_MS);
 
   const { facts, ...progress } = useStoreOf(work.store);
@@ -74,10 +81,12 @@ export function useForge(
       onMerge: work.merge,
       onReviewChanges: () => raisePageEvent('brelo-open-review'),
       onOpenExternal: url => void boxApi().openExternal(url),
-      onFillComposer(text) {
-        const { input } = composer.fields;
-        if (!input.includes(text)) composer.setInput(appendBelow(input, text));
-      },
+      onFillComposer: MAY.write[kind]
+        ? text => {
+            const { input } = composer.fields;
+            if (!input.includes(text)) composer.setInput(appendBelow(input, text));
+          }
+        : undefined,
       onConnect: () => setConnecting(true),
       onDismissConnect() {
         dismissConnectOffer();

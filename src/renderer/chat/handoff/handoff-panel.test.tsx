@@ -7,7 +7,7 @@ import type { HandoffRecord, HandoffSessionInfo } from '../../../shared/handoff.
 import { writingAt } from '../../composer/writing.ts';
 import { readPlanSaved, writePlanSaved } from '../../foundation/preferences.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { ChatPanel, WITHOUT_WINDOW } from '../chat-panel.tsx';
+import { ChatPanel } from '../chat-panel.tsx';
 import { startHandoff } from './card-actions.ts';
 import { readEntry } from './carry.ts';
 import { walkChain } from './previous.ts';
@@ -62,7 +62,7 @@ function show(sessionId: string, listed: Partial<HandoffSessionInfo>, members: I
   });
   const place = { project: 'infra', window: 0 };
   const shown = { place, project: 'infra', winName: 'Billing', cwd: '/' };
-  return { ...fake, ...render(<ChatPanel {...WITHOUT_WINDOW} {...shown} sessionId={sessionId} isActive />) };
+  return { ...fake, ...render(<ChatPanel {...shown} sessionId={sessionId} isActive />) };
 }
 
 const field = () => screen.findByPlaceholderText<HTMLTextAreaElement>(/agent…|next task…/);

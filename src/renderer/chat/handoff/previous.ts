@@ -6,7 +6,7 @@ import { useRead } from '../../foundation/use-read.ts';
 import type { PreviousSession } from '../../header/session-menu.tsx';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { isObj, listOf, textIn } from '../../rules/values.ts';
-import type { ChatParts } from '../send/drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import { creatingRecord } from './handoff.ts';
 import { loadSession } from './records.ts';
 

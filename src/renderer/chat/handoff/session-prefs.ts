@@ -33,7 +33,7 @@ export function copySessionPrefs(from: string, to: string, choice: SessionModelC
   writeText(copiedKey(to), '1');
 }
 
-/** For a successor whose switch this page hasn't made. Answers whether anything was copied. */
+/** For a successor whose window wasn't switched over by this page. Returns whether anything was copied. */
 export async function reconcileSessionPrefs(from: string, to: string): Promise<boolean> {
   if (isSettled(to)) return false;
   // A page that has just opened doesn't know the box's choices yet, and would settle for none.

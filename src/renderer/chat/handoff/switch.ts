@@ -4,7 +4,7 @@ import { writingAt } from '../../composer/writing.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
 import { resolveSessionOwner } from '../../rules/place.ts';
-import type { ChatParts } from '../send/drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import { handOn, hasSuccessor } from '../succession.ts';
 import { clearCarry, readEntry, writeCarry } from './carry.ts';
 import { carriableAttachments, isEmptyCarry, shouldSwitchPane } from './handoff.ts';

@@ -4,7 +4,8 @@ import { useShallow } from 'zustand/shallow';
 import type { HandoffRecord, HandoffSessionInfo } from '../../../shared/handoff.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { readPlanSaved } from '../../foundation/preferences.ts';
-import type { ChatParts } from '../send/drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
+import { type KindName, MAY } from '../kind.ts';
 import { composeIncoming, persistDraft, readDraftLoaded, takeCarry, writeDraftLoaded } from './carry.ts';
 import { draftRecordFor, eventOfLink, isNewer, selectPinnedHandoffs, shouldLoadDraft } from './handoff.ts';
 import { usePreviousSessions } from './previous.ts';
@@ -16,16 +17,15 @@ import { switchToSuccessor } from './switch.ts';
 interface HandoffPanelOptions {
   parts: ChatParts;
   cwd: string;
-  /** False where a previous session is read. */
-  enabled: boolean;
-  /** False where a background job is watched. */
-  interactive: boolean;
+  kind: KindName;
   running: boolean;
 }
 
-export function useHandoffPanel({ parts, cwd, enabled, interactive, running }: HandoffPanelOptions) {
+export function useHandoffPanel({ parts, cwd, kind, running }: HandoffPanelOptions) {
   const { sessionId } = parts.transcript;
-  const info = useHandoffSession(enabled ? sessionId : null)?.info;
+  const givesWay = MAY.giveWay[kind];
+  const takesPart = MAY.handOff[kind];
+  const info = useHandoffSession(givesWay ? sessionId : null)?.info;
   const records = useHandoffStore(
     useShallow(state =>
       (info?.records ?? []).map(listed => {
@@ -34,20 +34,19 @@ export function useHandoffPanel({ parts, cwd, enabled, interactive, running }: H
       }),
     ),
   );
-  const isOwn = enabled && interactive;
   const { replaces, replacedBy } = info?.links ?? {};
-  const continuation = isOwn ? info?.continuation : null;
+  const continuation = takesPart ? info?.continuation : null;
 
   useEffect(() => {
-    if (enabled) return subscribeHandoff(event => void switchToSuccessor(parts, event));
-  }, [parts, enabled]);
+    if (givesWay) return subscribeHandoff(event => void switchToSuccessor(parts, event));
+  }, [parts, givesWay]);
   useEffect(() => {
     if (replacedBy) void switchToSuccessor(parts, eventOfLink(records, sessionId, replacedBy));
   }, [parts, records, sessionId, replacedBy]);
 
   useEffect(() => {
-    if (isOwn) takeCarryIn(parts);
-  }, [parts, isOwn]);
+    if (takesPart) takeCarryIn(parts);
+  }, [parts, takesPart]);
   useEffect(() => {
     if (continuation) loadDraft(parts, continuation, records);
   }, [parts, continuation, records]);
@@ -67,8 +66,8 @@ export function useHandoffPanel({ parts, cwd, enabled, interactive, running }: H
   }, [sessionId, preamble, running]);
 
   const pinned = useMemo(
-    () => selectPinnedHandoffs(isOwn ? records : [], sessionId),
-    [isOwn, records, sessionId],
+    () => selectPinnedHandoffs(takesPart ? records : [], sessionId),
+    [takesPart, records, sessionId],
   );
   return { pinned, preamble, ...usePreviousSessions(parts, cwd, info) };
 }

@@ -14,7 +14,7 @@ import {
 } from '../../models/routing.ts';
 import { mimeToInputMode, resolveActiveModel } from '../../rules/models.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
-import type { ChatParts } from './drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
 
 const NO_HEALTHY_MODEL =
   "Auto couldn't pick a healthy model. The turn was not sent; switch off Auto, reset health below, or pick a model to send.";
@@ -62,7 +62,7 @@ export class AutoRouting {
     });
   }
 
-  /** Answers what to send with. Throws `NoHealthyModel`. */
+  /** Returns the model to send with. Throws `NoHealthyModel`. */
   async route(media: readonly PromptAttachment[], agent = 'build'): Promise<ModelSelection | null> {
     const { composer, transcript, stream } = this.parts;
     const { model, config } = composer;

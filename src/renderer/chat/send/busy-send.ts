@@ -1,12 +1,14 @@
 /** Sends to an agent that is at work: what is sent joins the running turn, or waits for its end. */
 import type { Delivery, PromptAttachment, ResolvedMention, SlashCommand } from '../../../shared/chat.ts';
+import { sendPrompt } from '../../composer/send-prompt.ts';
 import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import type { Writing } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { failureText } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
-import { type ChatParts, type Drafts, NOT_SENT } from './drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
+import { type Drafts, NOT_SENT } from './drafts.ts';
 import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import { type PromptPlan, planPrompt, rememberPrompt, traceOf, unsupportedMediaText } from './prompt.ts';
@@ -106,8 +108,6 @@ export class BusySends {
         delivery,
       });
     }
-    const options = { delivery, messageID: id };
-    const named = mentions.length > 0 ? mentions : undefined;
-    return boxApi().opencodePrompt(sessionId, text, undefined, media, named, undefined, options);
+    return sendPrompt({ sessionId, text, attachments: media, mentions, delivery, messageID: id });
   }
 }

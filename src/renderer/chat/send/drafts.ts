@@ -2,21 +2,12 @@
  * What the user sends leaves the composer at once, and comes back when it couldn't be sent. A line that breaks may
  * have carried it over before it broke: then it comes back only when the box doesn't have it.
  */
-import type { ComposerController } from '../../composer/controller.ts';
 import { appendBelow, joinWritings, type Writing } from '../../composer/writing.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
-import type { SessionStream } from '../../stream/session-stream.ts';
-import type { TranscriptState } from '../../stream/transcript.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import { type PendingMessage, shouldClearDraft } from './pending-rules.ts';
 import { searchBox, type Trace } from './unanswered.ts';
-
-/** What one open session is made of. */
-export interface ChatParts {
-  transcript: TranscriptState;
-  stream: SessionStream;
-  composer: ComposerController;
-}
 
 export const NOT_SENT = "Couldn't send the message";
 const MAY_HAVE_ARRIVED =

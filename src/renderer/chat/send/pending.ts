@@ -6,7 +6,8 @@ import { boxApi } from '../../foundation/api.ts';
 import { boxCapability } from '../../foundation/capabilities.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
-import type { ChatParts, Drafts } from './drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
+import type { Drafts } from './drafts.ts';
 import type { PendingMessage } from './pending-rules.ts';
 import { traceOfPrompt } from './prompt.ts';
 import { searchBox } from './unanswered.ts';
@@ -100,7 +101,7 @@ export class PendingMessages {
   }
 
   /**
-   * An idle agent is being sent a prompt, or a command, which the box lists under an id of its own. Call the answered
+   * An idle agent is being sent a prompt, or a command, which the box lists under an id of its own. Call the returned
    * function when that is over.
    */
   beginIdleSend(messageId: string | null): () => void {
@@ -163,7 +164,7 @@ export class PendingMessages {
     });
   }
 
-  /** One thing at a time for each message. Answers whether the box has answered. */
+  /** One action at a time for each message. Returns whether the box has answered. */
   private async act(id: string, ask: () => Promise<InboxReply>, wanted: Wanted): Promise<boolean> {
     const { stream } = this.parts;
     if (!boxCapability('chat-cards-1') || this.store.getState().busyIds.has(id)) return true;

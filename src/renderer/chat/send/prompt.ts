@@ -11,7 +11,7 @@ import {
   modelInputModes,
   splitSendableAttachments,
 } from '../../rules/models.ts';
-import type { ChatParts } from './drafts.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import type { Trace } from './unanswered.ts';
 
 /** The typed text, followed by the paths of the files that go along as paths. */

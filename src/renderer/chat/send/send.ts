@@ -1,8 +1,10 @@
 /** Sends what the user writes, by the way that fits what the agent is doing. */
 import { createStore } from 'zustand/vanilla';
 import type { Delivery, ModelSelection, PromptAttachment } from '../../../shared/chat.ts';
+import { sendPrompt } from '../../composer/send-prompt.ts';
 import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { createChange } from '../../foundation/change.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { backgroundRequested } from '../../rules/commands.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
@@ -10,12 +12,13 @@ import { splitSendableAttachments } from '../../rules/models.ts';
 import { OPTIMISTIC_USER_PREFIX } from '../../stream/entry-motion.ts';
 import { buildOptimisticUserMessage } from '../../stream/merge.ts';
 import { allTodosTerminal } from '../../transcript/list/todos.ts';
-import { activeTodosOf } from '../feeds.ts';
+import type { ChatParts } from '../chat-parts.ts';
 import { SessionActions } from '../session-actions.ts';
 import { hasSuccessor } from '../succession.ts';
+import { activeTodosOf } from '../todos.ts';
 import { AutoRouting, NoHealthyModel } from './auto-route.ts';
 import { BusySends } from './busy-send.ts';
-import { type ChatParts, Drafts } from './drafts.ts';
+import { Drafts } from './drafts.ts';
 import { PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import {
@@ -61,10 +64,8 @@ export class Sender {
   }));
   readonly actions: SessionActions;
   readonly pending: PendingMessages;
-  /** The user's own row is about to appear. */
-  onSend: () => void = () => {};
-  refreshForge: () => void = () => {};
-
+  /** Tells that something of the user's own appears at the transcript's end: a prompt, or a handoff. */
+  readonly ownRow = createChange();
   readonly drafts: Drafts;
   private readonly busy: BusySends;
   private readonly routing: AutoRouting;
@@ -72,7 +73,7 @@ export class Sender {
   private stopRouting = () => {};
 
   constructor(private readonly parts: ChatParts) {
-    this.actions = new SessionActions(parts, () => this.onSend());
+    this.actions = new SessionActions(parts, this.ownRow.notify);
     this.drafts = new Drafts(parts);
     this.pending = new PendingMessages(parts, this.drafts);
     this.busy = new BusySends(parts, this.drafts, this.pending);
@@ -92,7 +93,7 @@ export class Sender {
     return promptText(input, attachments) !== '';
   };
 
-  /** What is left out comes from the composer. */
+  /** Arguments that are left out are taken from the composer. */
   submit = async (typed?: string, attached?: ComposerAttachment[], delivery?: Delivery): Promise<void> => {
     const { composer, stream } = this.parts;
     const { input, slash, background, commands, attachments } = composer.fields;
@@ -210,18 +211,16 @@ export class Sender {
     const taken = this.drafts.take(draft, sent);
     stream.setSendError(null);
     void stream.refreshBranch(composer.config.cwd);
-    this.refreshForge();
     const todos = activeTodosOf(stream.fields, transcript.messages);
     if (todos && allTodosTerminal(todos)) stream.store.setState({ todosDismissed: true });
     const endSend = stream.beginSend();
-    this.onSend();
+    this.ownRow.notify();
     const row = buildOptimisticUserMessage({ id, sessionId, text, attachments: media, now });
     transcript.setMessages(held => [...held, row]);
 
     try {
       const model = await this.modelFor(prompt);
       const endIdleSend = this.pending.beginIdleSend(plan.kind === 'command' ? null : id);
-      const named = mentions.length > 0 ? mentions : undefined;
       const sending =
         plan.kind === 'command'
           ? boxApi().opencodeRunCommand({
@@ -232,7 +231,7 @@ export class Sender {
               agent,
               attachments: media,
             })
-          : boxApi().opencodePrompt(sessionId, text, model, media, named, agent, { messageID: id });
+          : sendPrompt({ sessionId, text, model, attachments: media, mentions, agent, messageID: id });
       await sending.finally(endIdleSend);
       endSend(true);
     } catch (error) {

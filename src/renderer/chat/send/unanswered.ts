@@ -35,7 +35,10 @@ async function isOnBox(sessionId: string, trace: Trace): Promise<boolean> {
   return newest.length >= TRANSCRIPT_TAIL_LIMIT && trace(await boxApi().opencodeMessages(sessionId), []);
 }
 
-/** Tells the verdict once. The answered function ends the search sooner: the message has been seen. */
+/**
+ * Calls back once, with the outcome. Call the returned function to end the search sooner, when the message has been
+ * seen.
+ */
 export function searchBox(
   sessionId: string,
   trace: Trace,

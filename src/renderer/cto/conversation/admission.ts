@@ -6,6 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CtoConversationState, CtoSubmitInput } from '../../../shared/cto.ts';
 import { joinWritings, type Writing, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { createChange } from '../../foundation/change.ts';
 import { failureText, messageOf } from '../../rules/failures.ts';
 import { isFinished, type OwnSends, summarizeQueue } from './queue.ts';
 
@@ -63,11 +64,12 @@ export class Admission {
   }));
   /** Of the latest binding seen. */
   generation: number | undefined;
-  /** Told when the queue, or the transcript, may have changed. */
-  onQueueChange = (): void => {};
-  onReceipt = (): void => {};
-  /** Told before a send's words go back into the composer. */
-  onReturn = (): void => {};
+  /** Tells that the box's queue may have changed. */
+  readonly queueChange = createChange();
+  /** Tells that the transcript may have changed. */
+  readonly receipt = createChange();
+  /** Tells that a send's words are about to go back into the composer. */
+  readonly returning = createChange();
 
   private queue: CtoConversationState | null = null;
   /** By id: those that may still have to be tried again, or given back. */
@@ -132,7 +134,7 @@ export class Admission {
       this.setSendError(failureText(error));
     }
     this.isInterrupting = false;
-    this.onQueueChange();
+    this.queueChange.notify();
   };
 
   private isUnknown(id: string): boolean {
@@ -160,12 +162,12 @@ export class Admission {
       await boxApi().ctoConversationSubmit(send.payload);
       this.memo = null;
       this.settle(id);
-      this.onReceipt();
+      this.receipt.notify();
     } catch (error) {
       this.fail(send.payload, messageOf(error));
     }
     this.store.setState({ sending: null });
-    this.onQueueChange();
+    this.queueChange.notify();
   }
 
   private fail({ id, text }: CtoSubmitInput, reason: string): void {
@@ -175,7 +177,7 @@ export class Admission {
     } else if (isStaleGenerationError(reason)) {
       this.giveBack(id, { staleGenNotice: REBOUND });
     } else {
-      this.onReceipt();
+      this.receipt.notify();
       const isListed = this.queue?.submissions.some(each => each.id === id);
       if (isListed || this.isUnknown(id) || this.store.getState().dismissed.has(id)) return;
       this.store.setState(held => ({ unknownPending: [...held.unknownPending, { id, text }] }));
@@ -188,7 +190,7 @@ export class Admission {
     if (!send) return;
     this.sends.delete(id);
     this.settle(id);
-    this.onReturn();
+    this.returning.notify();
     writingAt(CTO_SCOPE).setState(held => joinWritings(send.writing, held));
     this.store.setState(why);
   }

@@ -52,9 +52,7 @@ export function ConversationView(props: ConversationViewProps) {
   });
   useFocusOnArrival(composer, shown);
   useKeysIntoCards(composer);
-  useEffect(() => {
-    admission.onReturn = () => composer.leaveHistory();
-  }, [admission, composer]);
+  useEffect(() => admission.returning.subscribe(() => composer.leaveHistory()), [admission, composer]);
 
   const [scroll] = useState(() => new TranscriptScroll());
   const voice = useMemo(

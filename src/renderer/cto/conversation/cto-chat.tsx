@@ -68,9 +68,7 @@ export const CtoChat = memo(function CtoChat({
   useEffect(() => {
     if (queue) admission.see(queue);
   }, [admission, queue]);
-  useEffect(() => {
-    admission.onQueueChange = reload;
-  }, [admission, reload]);
+  useEffect(() => admission.queueChange.subscribe(() => void reload()), [admission, reload]);
 
   const sessionId = queue?.binding.sessionId || opened.data;
   const [settledId, setSettledId] = useState(sessionId);

@@ -35,16 +35,13 @@ function BoundSession(props: CtoConversationProps & { work: WorkState | null }) 
   const stream = useSseBus({ transcript, setPlanOn: ignore, inbox: false });
   const delivered = useDelivered(transcript, queue);
 
-  useEffect(() => {
-    admission.onReceipt = transcript.scheduleRefetch;
-    return () => {
-      admission.onReceipt = ignore;
-    };
-  }, [admission, transcript]);
+  useEffect(() => admission.receipt.subscribe(transcript.scheduleRefetch), [admission, transcript]);
   useEffect(
     // The queue moves on with the turns: until its next poll it would offer to stop one that has ended.
     () =>
-      stream.store.subscribe((now, before) => now.running !== before.running && admission.onQueueChange()),
+      stream.store.subscribe(
+        (now, before) => now.running !== before.running && admission.queueChange.notify(),
+      ),
     [admission, stream],
   );
   useEffect(() => {

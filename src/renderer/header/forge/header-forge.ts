@@ -32,7 +32,8 @@ export interface HeaderForge extends ForgeFacts, ShipAndMerge {
   onMerge: (pr: PullRequest) => void;
   onReviewChanges: () => void;
   onOpenExternal: (url: string) => void;
-  onFillComposer: (text: string) => void;
+  /** Not where nobody can write to the agent. */
+  onFillComposer?: (text: string) => void;
   onConnect: () => void;
   onDismissConnect: () => void;
 }

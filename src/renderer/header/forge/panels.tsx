@@ -145,8 +145,9 @@ function OpenPullRequest({ pr, forge, onLeave }: { pr: PullRequest } & Omit<Bran
 }
 
 export function ChecksPanel({ forge }: { forge: HeaderForge }) {
-  const { checks, kind, onOpenExternal } = forge;
+  const { checks, kind, onOpenExternal, onFillComposer } = forge;
   const { failuresPrompt, logsUrl } = forge.view?.checks ?? {};
+  const sendFailures = failuresPrompt && onFillComposer && (() => onFillComposer(failuresPrompt));
   return (
     <div className={styles.panel}>
       <div className={styles.checksHead}>
@@ -168,10 +169,10 @@ export function ChecksPanel({ forge }: { forge: HeaderForge }) {
           </li>
         ))}
       </ul>
-      {(failuresPrompt || logsUrl) && (
+      {(sendFailures || logsUrl) && (
         <div className={styles.footer}>
-          {failuresPrompt && (
-            <Chip on onClick={() => forge.onFillComposer(failuresPrompt)}>
+          {sendFailures && (
+            <Chip on onClick={sendFailures}>
               ↻ Send failures to the agent
             </Chip>
           )}

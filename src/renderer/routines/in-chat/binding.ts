@@ -34,5 +34,5 @@ export interface RunChat {
   cwd: string;
   project: string;
   winName: string;
-  routineRun: RoutineRunFrame;
+  frame: RoutineRunFrame;
 }

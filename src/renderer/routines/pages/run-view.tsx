@@ -99,7 +99,7 @@ export function RoutineRunView({ runId, renderChat, onBack, ...ways }: RoutineRu
         cwd: routine.directory,
         project: projectLabel(routine),
         winName: routine.name,
-        routineRun: routineRunFrame(binding),
+        frame: routineRunFrame(binding),
       })}
     </RoutineRunContext>
   );

@@ -1,7 +1,8 @@
 /** Brings one message before the reader's eyes: a search hit, or what an artifact came from. */
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { type MessageJump, usePageEvent } from '../../foundation/page-events.ts';
 import { planHighlightRanges } from '../../rules/text.ts';
+import type { RowLocation } from '../../stream/layout.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
 import { useLive } from '../../stream/use-live.ts';
 import type { TranscriptScroll } from './scroll.ts';
@@ -72,19 +73,24 @@ export function flashMessageRow(messageId: string, root: ParentNode = document, 
   };
 }
 
+/** Finds the row that stands for a message. */
+export type LocateRow = (messageId: string) => RowLocation | null;
+
 interface MessageJumpsOptions {
   transcript: TranscriptState;
   scroll: TranscriptScroll;
+  /** Given by the list while it shows. */
+  locate: RefObject<LocateRow | null>;
   isActive: boolean;
 }
 
 /** Answers what the rest of the page asks for: at once, or as soon as the message is there. */
-export function useMessageJumps({ transcript, scroll, isActive }: MessageJumpsOptions): void {
+export function useMessageJumps({ transcript, scroll, locate, isActive }: MessageJumpsOptions): void {
   const messages = useLive(transcript.store, fields => fields.messages);
   const endFlash = useRef(() => {});
 
   const jump = useEffectEvent(({ messageId, query }: MessageJump) => {
-    const row = scroll.locate(messageId);
+    const row = locate.current?.(messageId);
     if (row) scroll.toRow(row.index);
     endFlash.current();
     endFlash.current = flashMessageRow(row?.rowId ?? messageId, scroll.scroller ?? document, query);

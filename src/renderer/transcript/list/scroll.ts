@@ -4,7 +4,6 @@
  */
 import type { VirtuosoHandle } from 'react-virtuoso';
 import { createStore } from 'zustand/vanilla';
-import type { RowLocation } from '../../stream/layout.ts';
 import {
   classifyFollowOnScroll,
   createUserScrollIntent,
@@ -41,8 +40,6 @@ function isTakenInside({ target, type }: Event, scroller: Element): boolean {
 
 export class TranscriptScroll {
   readonly store = createStore(() => ({ isFollowing: true }));
-  /** Finds the row that stands for a message. */
-  locate: (messageId: string) => RowLocation | null = () => null;
   list: VirtuosoHandle | null = null;
   scroller: HTMLElement | null = null;
   private listeners: AbortController | undefined;

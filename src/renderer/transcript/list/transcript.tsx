@@ -1,6 +1,16 @@
 /** One session's conversation: a long list of messages whose end stays in sight while it grows. */
 import { AnimatePresence, motion, useReducedMotion } from 'motion/react';
-import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  memo,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { Virtuoso } from 'react-virtuoso';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
 import type { SlashCommand } from '../../../shared/chat.ts';
@@ -26,7 +36,7 @@ import { TaskContext } from '../tools/task-card.tsx';
 import { NoteOnItsWay } from '../voice/in-rows.tsx';
 import { drawRow, LIST, type ListContext } from './draw-row.tsx';
 import { type LiveEmbeds, useLiveEmbeds } from './embeds.ts';
-import { useMessageJumps } from './jump.ts';
+import { type LocateRow, useMessageJumps } from './jump.ts';
 import { chooseRows, hasFooter, NO_ROWS, nextRows, type RowChoice, type Rows } from './rows.ts';
 import type { TranscriptScroll } from './scroll.ts';
 import styles from './transcript.module.css';
@@ -70,17 +80,20 @@ interface TranscriptViewProps extends TranscriptProps, Pick<LiveFields, 'running
   runMap: RunMap;
   runsAvailable: boolean | null;
   embeds: LiveEmbeds;
+  locate: Ref<LocateRow>;
 }
 
 export function Transcript(props: TranscriptProps) {
   const { transcript, stream, scroll, isActive, pendingIds = NO_IDS } = props;
   const messages = useLive(transcript.store, fields => fields.messages);
-  useMessageJumps({ transcript, scroll, isActive });
+  const locate = useRef<LocateRow>(null);
+  useMessageJumps({ transcript, scroll, locate, isActive });
   const tasks = useMemo(() => ({ transcript, stream, ChildTranscript }), [transcript, stream]);
   return (
     <TaskContext value={tasks}>
       <RestingView
         {...props}
+        locate={locate}
         messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
         isLong={(messages?.length ?? 0) >= TRANSCRIPT_TAIL_LIMIT}
         loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
@@ -125,6 +138,7 @@ function TranscriptView({
   runMap: { runs, minGen },
   runsAvailable,
   embeds,
+  locate,
 }: TranscriptViewProps) {
   const layout = useNext<TranscriptLayout>(held =>
     layoutTranscript(messages, { running, showThinking, runs, minGen, runsAvailable }, held),
@@ -137,9 +151,7 @@ function TranscriptView({
   );
   const entering = useEntering(transcript, messages, isActive);
 
-  useEffect(() => {
-    scroll.locate = id => locateVisibleRow(id, messages, rows.messages, layout);
-  });
+  useImperativeHandle(locate, () => id => locateVisibleRow(id, messages, rows.messages, layout));
 
   const [loadingEarlier, setLoadingEarlier] = useState(false);
   const onLoadEarlier = async () => {

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import { SessionStream } from '../stream/session-stream.ts';
 import { TranscriptState } from '../stream/transcript.ts';
-import { useContextFigures } from './feeds.ts';
+import { useContextFigures } from './figures.ts';
 
 test('a cache that went cold overnight was idle for its own lifetime, not for the night', () => {
   installFake({});
