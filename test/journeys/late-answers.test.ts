@@ -34,7 +34,7 @@ test('sessions that are ready late get their prompts, and leave whoever writes e
       channel === 'opencode:prompt' ? [(prompt as { text: string }).text] : [],
     );
   await vi.waitFor(() => expect(sent().sort()).toEqual(['Fix the login', 'Total the sums']));
-  await row(/login/i).waitFor();
+  for (const name of ['total', 'fix']) await row(name).waitFor();
   await page.keyboard.type(' stays');
   expect(await promptField(page).inputValue()).toBe('Half a sentence stays');
   expect(await row('Landing page copy').getAttribute('aria-selected')).toBe('true');
