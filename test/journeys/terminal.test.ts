@@ -177,3 +177,57 @@ test('an agent’s own terminal starts with the launch options as they were just
     .poll(() => box.calls.findLast(({ channel }) => channel === 'pty:spawn')?.args[0])
     .toMatchObject({ launcher: { id: 'claude', flags: { skipPermissions: true, continue: false } } });
 });
+
+const row = (name: string) => client.page.getByRole('treeitem', { name });
+
+test.each([
+  ['a chat', 'Newsletter for March', 'marketing', 'shop'],
+  ['the multiplexer', 'logs', 'shop', 'stall'],
+])('a terminal of %s goes on under its project’s new name', async (_, name, project, newName) => {
+  const { page } = client;
+  // All rows have room. Else the rail moves when the first of two clicks folds its last project.
+  await page.setViewportSize({ width: 1200, height: 1100 });
+  await row(name).click();
+  if (name !== 'logs') await openTerminal(page);
+  const prints = (line: string) =>
+    expect
+      .poll(async () => {
+        // Each terminal has one, and it may be a new terminal.
+        await loseGpu();
+        return lines();
+      })
+      .toContain(line);
+  await terminalOf(page).locator('textarea:focus').waitFor({ state: 'attached' });
+  await run('marked=yes; clear; echo $((6 * 7))');
+  await prints('42');
+  await row(project).getByText(project).dblclick();
+  await page.keyboard.type(`${newName}\n`);
+  await row(newName).waitFor();
+  await prints('42');
+  await terminalOf(page).locator('textarea').focus();
+  await run('clear; echo marked: $marked');
+  await prints('marked: yes');
+});
+
+test('a new session under the number of a closed one has a terminal of its own', async () => {
+  const { page, box } = client;
+  await row('Refactor auth middleware').click();
+  await openTerminal(page);
+  await loseGpu();
+  await run('clear; cd /tmp; marked=yes; echo $((6 * 7))');
+  await shows('42');
+  await row('Refactor auth middleware').click({ button: 'right' });
+  await page.getByRole('button', { name: 'Close session' }).click();
+  await row('Refactor auth middleware').waitFor({ state: 'detached' });
+
+  const lumerant = box.state.projects.find(({ tmuxSession }) => tmuxSession === 'lumerant')!;
+  const { id, directory } = box.core.createSession(lumerant.defaultCwd);
+  const fresh = { index: 1, name: 'Fresh', active: false, paneCurrentPath: directory, opencodeSessionId: id };
+  lumerant.windows.push(fresh);
+  box.core.projectsChanged();
+  await row('Fresh').click();
+  await openTerminal(page);
+  await loseGpu();
+  await run('clear; echo marked: $marked in $(basename $PWD)');
+  await shows('marked: in lumerant');
+});

@@ -1,23 +1,12 @@
 /** A window that gets a fresh session, from here or from another device, keeps what the user had in the old one. */
-import type { Project } from '../../shared/workspace.ts';
 import { moveWriting, writingAt } from '../composer/writing.ts';
 import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
 import type { SessionModelChoice } from '../rules/models.ts';
-import { sessionOwners, windowAt } from '../rules/place.ts';
+import { windowChanges } from '../rules/window-changes.ts';
 import { forwardPendingNotes } from '../transcript/voice/notes.ts';
 import { clearCarry } from './handoff/carry.ts';
-
-/** Sessions that have left the list, each with the new one in its window. */
-function successions(before: Project[], after: Project[]): [from: string, to: string][] {
-  const [known, listed] = [sessionOwners(before), sessionOwners(after)];
-  return [...known].flatMap(([from, place]) => {
-    if (listed.has(from)) return [];
-    const to = windowAt(after, place)?.window.opencodeSessionId;
-    return to && !known.has(to) ? [[from, to]] : [];
-  });
-}
 
 /** The sessions that this page has asked to clear. Their model choice is read late: a clear may fail, and they go on. */
 const clearing = new Map<string, () => SessionModelChoice>();
@@ -50,5 +39,7 @@ export const hasSuccessor = (sessionId: string): boolean => successors.has(sessi
 useStore.subscribe(({ projects }, before) => {
   if (projects === before.projects) return;
   // A reply may have been ahead of the list, with a session that is gone again by now.
-  for (const [from, to] of successions(before.projects, projects)) handOn(successors.get(from) ?? from, to);
+  for (const { session, successor } of windowChanges(before.projects, projects)) {
+    if (session && successor && session !== successor) handOn(successors.get(session) ?? session, successor);
+  }
 });

@@ -1,7 +1,7 @@
 /** Small things that this device remembers and the box doesn't keep. Storage that fails gives the default. */
 import type { ModelRef } from '../../shared/config.ts';
 import { modelRefIn } from '../rules/models.ts';
-import type { Place } from '../rules/place.ts';
+import { type Place, samePlace } from '../rules/place.ts';
 import { isObj } from '../rules/values.ts';
 import { readJson, readText, writeJson, writeText } from './page-storage.ts';
 
@@ -48,6 +48,12 @@ export function readSavedMode(sessionId: string, launchers: { id: string }[] = [
 export const writeSavedMode = (sessionId: string, mode: SessionMode): void =>
   writeText(modeKey(sessionId), mode);
 
+/** A chat that takes over a window is shown as the one before it was. */
+export function moveSavedMode(from: string, to: string): void {
+  writeText(modeKey(to), readText(modeKey(from)));
+  writeText(modeKey(from), null);
+}
+
 export function readPromptHistory(place: Place): string[] {
   const saved = readJson(historyKey(place));
   return Array.isArray(saved) ? saved.filter(item => typeof item === 'string') : [];
@@ -59,6 +65,16 @@ export function appendPromptHistory(place: Place, text: string): void {
   const held = readPromptHistory(place);
   if (held.at(-1) === prompt) return;
   writeJson(historyKey(place), [...held, prompt].slice(-HISTORY_MAX));
+}
+
+/** A history goes where its window has gone, and ends with it. */
+export function moveHistories(changes: { from: Place; to: Place | null }[]): void {
+  const moves = changes
+    .filter(({ from, to }) => !samePlace(from, to))
+    .map(({ from, to }) => ({ from, to, text: readText(historyKey(from)) }));
+  // All are taken up before any is put down: two windows may have changed places.
+  for (const { from } of moves) writeText(historyKey(from), null);
+  for (const { to, text } of moves) if (to) writeText(historyKey(to), text);
 }
 
 /** The stored prompts, then the transcript's, without blanks and without one that follows itself. */

@@ -1,4 +1,4 @@
-/** The sidebar's rows: which window a pin names, in which order sessions stand, what a row's dot says. */
+/** The sidebar's rows: in which order sessions stand, what a row's dot says. */
 import type {
   AttentionKind,
   Project,
@@ -6,7 +6,7 @@ import type {
   RailNode,
   WindowStatusRollup,
 } from '../../shared/workspace.ts';
-import type { ListedWindow, Place } from './place.ts';
+import type { ListedWindow } from './place.ts';
 
 /** One session window, as the sidebar tells it. */
 export interface WindowStatus {
@@ -21,10 +21,6 @@ export interface WindowStatus {
 export const OPEN_SESSION_FAILED = "Couldn't open this session.";
 export const OUTSIDE_LABEL = 'started outside Brelo';
 export const OUTSIDE_TITLE = 'Driven from outside Brelo (a script or another tool)';
-
-/** Names a terminal for as long as it is mounted. No name can hold the character between the pieces. */
-export const terminalMountKey = ({ project, window }: Place, modeId: string): string =>
-  [project, window, modeId].join('\0');
 
 /** The node of a window that the box's tree lacks. */
 export const windowNode = (window: ProjectWindow, project: string): RailNode => ({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Project } from '../../shared/workspace.ts';
-import { findActiveWindow, keepVisited, registerMountedTerminal } from './modes.ts';
+import { keepVisited } from './modes.ts';
 
 /** "s1 s2 -": windows from 0 on, each with its chat session; "-" is a bare terminal. */
 const project = (tmuxSession: string, sessions: string): Project => ({
@@ -24,20 +24,4 @@ test.each([
 ])('of the visited %s with %s active, %s stay', (visited, active, kept) => {
   const projects = [project('one', 'a b'), project('two', 'c -')];
   expect(keepVisited(visited.split(' '), projects, active ? [active] : []).join(' ')).toBe(kept);
-});
-
-test('a window keeps one plain terminal and one for each agent, in the order they were shown', () => {
-  const projects = [project('one', 'a -')];
-  const chat = findActiveWindow(projects, 'one', { one: 0 })!;
-  const bare = findActiveWindow(projects, 'one', { one: 1 })!;
-  let mounts = registerMountedTerminal(new Map(), chat, 'terminal');
-  mounts = registerMountedTerminal(mounts, chat, 'tui:claude');
-  mounts = registerMountedTerminal(mounts, bare, 'terminal');
-  const moved = { ...chat, window: { ...chat.window, paneCurrentPath: '/elsewhere' } };
-  expect(registerMountedTerminal(mounts, chat, 'terminal')).toBe(mounts);
-  expect(
-    [...registerMountedTerminal(mounts, moved, 'terminal').values()].map(({ modeId, cwd, tmuxTarget }) =>
-      [modeId, cwd, tmuxTarget].join(' '),
-    ),
-  ).toEqual(['terminal /elsewhere ', 'claude /src ', 'terminal /src one:1']);
 });

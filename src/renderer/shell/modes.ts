@@ -2,8 +2,7 @@
 import type { LauncherRow, PtySpawn } from '../../shared/box-calls.ts';
 import type { Project } from '../../shared/workspace.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
-import { type ListedWindow, type Place, placeOf, windowAt } from '../rules/place.ts';
-import { terminalMountKey } from '../rules/rail.ts';
+import { type ListedWindow, windowAt } from '../rules/place.ts';
 import { listOf } from '../rules/values.ts';
 
 export function findActiveWindow(
@@ -16,17 +15,6 @@ export function findActiveWindow(
   return windowAt(projects, { project: activeProjectName, window });
 }
 
-/** A terminal that was shown once stays mounted, with its process on the box. */
-export interface TerminalMount {
-  place: Place;
-  /** "terminal", or the id of the agent that runs in it. */
-  modeId: string;
-  cwd: string;
-  tmuxTarget: string | undefined;
-}
-
-export type TerminalMounts = ReadonlyMap<string, TerminalMount>;
-
 export const modeIdOf = (mode: SessionMode): string => mode.replace(/^tui:/, '');
 
 /** Each flag as it is set in the settings; a box that can't keep them has their defaults alone. */
@@ -34,24 +22,6 @@ export const launcherSpawnPayload = ({ id, flags }: LauncherRow): PtySpawn['laun
   id,
   flags: Object.fromEntries(listOf(flags).map(flag => [flag.key, flag.value ?? flag.default])),
 });
-
-export function registerMountedTerminal(
-  mounts: TerminalMounts,
-  { project, window }: ListedWindow,
-  mode: SessionMode,
-): TerminalMounts {
-  if (mode === 'chat') return mounts;
-  const mount: TerminalMount = {
-    place: placeOf({ project, window }),
-    modeId: modeIdOf(mode),
-    cwd: window.paneCurrentPath,
-    tmuxTarget: window.opencodeSessionId ? undefined : `${project.tmuxSession}:${window.index}`,
-  };
-  const key = terminalMountKey(mount.place, mount.modeId);
-  const held = mounts.get(key);
-  if (held && held.cwd === mount.cwd && held.tmuxTarget === mount.tmuxTarget) return mounts;
-  return new Map(mounts).set(key, mount);
-}
 
 /** The visited chats that still have a window, and those being opened. */
 export function keepVisited(

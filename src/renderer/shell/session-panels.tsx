@@ -1,9 +1,10 @@
 /** Every terminal and chat that the user has opened. They stay mounted; one of them is seen. */
-import { type ListedWindow, placeOf, samePlace } from '../rules/place.ts';
+import type { ListedWindow } from '../rules/place.ts';
 import { launcherSpawnPayload, modeIdOf } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
 import { Terminal } from './screens.tsx';
 import styles from './shell.module.css';
+import { ownerOf } from './terminals.ts';
 import type { useSessionMode } from './use-session-mode.ts';
 import { type useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
 
@@ -25,7 +26,7 @@ export function SessionPanels({ active, covered, session, modelControls }: Sessi
         const shown =
           !covered &&
           active !== null &&
-          samePlace(mount.place, placeOf(active)) &&
+          mount.owner === ownerOf(active) &&
           mode !== 'chat' &&
           modeIdOf(mode) === mount.modeId;
         const launcher = launchers.find(({ id }) => id === mount.modeId);

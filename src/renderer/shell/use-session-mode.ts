@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useStore as useStoreOf } from 'zustand';
 import type { LauncherRow } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
 import { usePageEvent } from '../foundation/page-events.ts';
@@ -6,7 +7,7 @@ import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/p
 import { useRead } from '../foundation/use-read.ts';
 import type { ListedWindow } from '../rules/place.ts';
 import { isNonEmptyText, listOf } from '../rules/values.ts';
-import { registerMountedTerminal, type TerminalMounts } from './modes.ts';
+import { Terminals } from './terminals.ts';
 
 const NO_LAUNCHERS: LauncherRow[] = [];
 
@@ -35,7 +36,9 @@ export function useSessionMode(active: ListedWindow | null) {
   const activeSessionId = active?.window.opencodeSessionId ?? null;
   const launchers = useLaunchers(activeSessionId);
   const [chosen, setChosen] = useState<{ sessionId: string; mode: SessionMode } | null>(null);
-  const [mounts, setMounts] = useState<TerminalMounts>(() => new Map());
+  const [terminals] = useState(() => new Terminals());
+  useEffect(() => terminals.start(), [terminals]);
+  const mounts = useStoreOf(terminals.mounts);
 
   const mode = useMemo<SessionMode>(() => {
     if (!active) return 'chat';
@@ -44,8 +47,8 @@ export function useSessionMode(active: ListedWindow | null) {
   }, [active, activeSessionId, chosen, launchers]);
 
   useEffect(() => {
-    if (active) setMounts(held => registerMountedTerminal(held, active, mode));
-  }, [active, mode]);
+    if (active) terminals.show(active, mode);
+  }, [terminals, active, mode]);
 
   const setMode = useCallback(
     (next: SessionMode) => {

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs';
 import { spawn } from '@lydell/node-pty';
 import type { PtySpawn } from '../../../src/shared/box-calls.ts';
 import type { PtyEvent } from '../../../src/shared/events.ts';
+import type { ProjectWindow } from '../../../src/shared/workspace.ts';
 import type { BoxCore, Family } from '../core.ts';
 import { HomeCopy } from '../home-copy.ts';
 import { absolute, HOME } from '../state.ts';
@@ -37,6 +38,8 @@ export class Terminals {
   /** Scripts by launcher id. The id "shell" stands in for the plain shell; any other launcher gets that too. */
   readonly launchers = new Map<string, Launcher>();
   private readonly running = new Map<string, Program>();
+  /** The multiplexer's own. They run on while nobody looks at them. */
+  private readonly inWindows = new Map<ProjectWindow, Program & { screens: Set<Screen>; text: string }>();
   private readonly core: BoxCore;
   private home: HomeCopy | undefined;
   private settling: NodeJS.Timeout | undefined;
@@ -58,6 +61,8 @@ export class Terminals {
 
   readonly stop = () => {
     for (const sessionKey of [...this.running.keys()]) this.kill(sessionKey);
+    for (const program of this.inWindows.values()) program.kill?.();
+    this.inWindows.clear();
     clearTimeout(this.settling);
     this.home?.remove();
     this.home = undefined;
@@ -84,8 +89,46 @@ export class Terminals {
         }),
     };
     const launch = this.launchers.get(launcher?.id ?? '') ?? this.launchers.get('shell') ?? this.shell;
-    const program = launch(screen, request);
+    const window = this.windowAt(request.tmuxTarget);
+    const program = window ? this.attach(window, screen, request, launch) : launch(screen, request);
     this.running.set(sessionKey, program);
+  }
+
+  private windowAt(target = ''): ProjectWindow | undefined {
+    const at = target.lastIndexOf(':');
+    return this.core.state.projects
+      .find(({ tmuxSession }) => tmuxSession === target.slice(0, at))
+      ?.windows.find(({ index }) => index === Number(target.slice(at + 1)));
+  }
+
+  /** A look at a window, which is drawn anew with every size. Its program goes on when the look ends. */
+  private attach(window: ProjectWindow, screen: Screen, request: PtySpawn, launch: Launcher): Program {
+    let shown = this.inWindows.get(window);
+    if (!shown) {
+      const screens = new Set<Screen>();
+      const all: Screen = {
+        print: data => {
+          if (shown) shown.text += data;
+          for (const each of screens) each.print(data);
+        },
+        exit: code => {
+          this.inWindows.delete(window);
+          for (const each of screens) each.exit(code);
+        },
+      };
+      shown = { ...launch(all, request), screens, text: '' };
+      this.inWindows.set(window, shown);
+    }
+    const program = shown;
+    program.screens.add(screen);
+    return {
+      write: data => program.write(data),
+      resize(cols, rows) {
+        program.resize?.(cols, rows);
+        screen.print(`\x1b[H\x1b[2J${program.text}`);
+      },
+      kill: () => program.screens.delete(screen),
+    };
   }
 
   private readonly shell: Launcher = (screen, { cwd, cols, rows }) => {

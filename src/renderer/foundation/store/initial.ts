@@ -15,6 +15,7 @@ export const withoutBox = (theme: ThemePreference) =>
     activeProjectName: null,
     activeWindowByProject: {},
     recentWindows: [],
+    windowChanges: [],
     drafts: [],
     activeDraftId: null,
     autoSubmitPrompts: {},

@@ -32,6 +32,7 @@ import type {
 import type { MediaEntry, WidgetEntry } from '../../rules/media.ts';
 import type { Place, PlaceOrProject } from '../../rules/place.ts';
 import type { WindowStatus } from '../../rules/rail.ts';
+import type { WindowChange } from '../../rules/window-changes.ts';
 import type { ConfigPatch } from './config-changes.ts';
 
 export type { WindowStatus };
@@ -178,6 +179,8 @@ export interface StoreFields extends ConfigMirror {
   activeWindowByProject: Record<string, number>;
   /** Pin ids, most recently shown first. */
   recentWindows: string[];
+  /** Those of the latest list that changed any window: for whoever keeps something by its window. */
+  windowChanges: WindowChange[];
   /** Goes up whenever the user goes somewhere. */
   navSeq: number;
   drafts: SessionDraft[];

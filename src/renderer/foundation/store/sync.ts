@@ -6,6 +6,7 @@ import { boxApi, installedApi } from '../api.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
 import { readSavedActiveSession } from '../preferences.ts';
 import { mirrorOf } from './config-mirror.ts';
+import { followWindows } from './follow-windows.ts';
 import { withoutBox } from './initial.ts';
 import { readProjects } from './read-projects.ts';
 import { defaultWindow } from './selectors.ts';
@@ -35,8 +36,10 @@ const hasWindow = (project: Project | undefined, index: number | undefined): ind
   project?.windows.some(window => window.index === index) ?? false;
 
 /** The new list with the project and the windows that are shown in it, and what is known of its sessions. */
-function placeProjects(state: StoreFields, next: Project[]): Partial<StoreFields> {
-  const projects = keepSameByKey(state.projects, next, project => project.tmuxSession);
+function placeProjects(held: StoreFields, next: Project[]): Partial<StoreFields> {
+  const projects = keepSameByKey(held.projects, next, project => project.tmuxSession);
+  const followed = followWindows(held, projects);
+  const state = { ...held, ...followed };
   const byName = new Map(projects.map(project => [project.tmuxSession, project]));
 
   let active = state.activeProjectName;
@@ -55,6 +58,7 @@ function placeProjects(state: StoreFields, next: Project[]): Partial<StoreFields
   });
 
   return {
+    ...followed,
     projects,
     activeProjectName: active,
     activeWindowByProject: keepSame(state.activeWindowByProject, Object.fromEntries(windows)),

@@ -6,19 +6,6 @@ import type { PlaceOrProject } from '../../rules/place.ts';
 import { showFailure } from './notices.ts';
 import type { Renaming } from './session-row.tsx';
 
-async function renameProject(oldName: string, newName: string): Promise<void> {
-  const { activeProjectName, activeWindowByProject, navSeq } = useStore.getState();
-  const reply = await boxApi().tmuxRenameSession({ oldName, newName, returnName: true });
-  const name = Array.isArray(reply) ? newName : (reply?.name ?? newName);
-  const { setActive, drafts, updateDraft, navSeq: navSeqNow } = useStore.getState();
-  for (const { id, mode } of drafts) {
-    if (mode !== 'new-project' && mode.project === oldName) updateDraft(id, { mode: { project: name } });
-  }
-  // The box's new list may be here already, and the project in view gone with its old name.
-  if (activeProjectName === oldName && navSeqNow === navSeq)
-    setActive({ project: name, window: activeWindowByProject[oldName] });
-}
-
 export function useRename() {
   const [target, setTarget] = useState<(PlaceOrProject & { old: string }) | null>(null);
   const [value, setValue] = useState('');
@@ -37,7 +24,8 @@ export function useRename() {
     if (name && name !== target.old) {
       const { project, window } = target;
       try {
-        if (window === undefined) await renameProject(project, name);
+        if (window === undefined)
+          await boxApi().tmuxRenameSession({ oldName: project, newName: name, returnName: true });
         else await boxApi().tmuxRenameWindow({ sessionName: project, windowIndex: window, newName: name });
         await useStore.getState().refresh();
       } catch (error) {

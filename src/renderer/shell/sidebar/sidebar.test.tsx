@@ -243,6 +243,17 @@ describe('renaming', () => {
     expect(store().activeWindowByProject['core-2']).toBe(1);
   });
 
+  test('a folded project stays folded, and one that takes its old name isn’t', async () => {
+    open();
+    await userEvent.click(screen.getByText('web'));
+    const [app, web] = projects as [Project, Project];
+    const other = { tmuxSession: 'web', defaultCwd: '/other', windows: [window(0, 'fresh')] };
+    const renamed = { ...web, tmuxSession: 'core' };
+    show([app, renamed]);
+    show([app, renamed, other]);
+    expect(rows()).toBe('app api build script docs core web fresh');
+  });
+
   test('a draft goes along with its project, and stays when that is gone', async () => {
     open({
       async tmuxRenameSession({ newName }) {

@@ -36,6 +36,13 @@ function rowAt(projects: Project[], { virtualTargets }: RailModel, navKey: strin
 function useCollapsed() {
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(loadCollapsed);
   useEffect(() => saveCollapsed(collapsed), [collapsed]);
+  // What is stored has gone along with the projects' new names.
+  const windowChanges = useStore(state => state.windowChanges);
+  const [followed, setFollowed] = useState(windowChanges);
+  if (followed !== windowChanges) {
+    setFollowed(windowChanges);
+    setCollapsed(loadCollapsed());
+  }
 
   const setProjectCollapsed = useCallback((project: string, fold: (isFolded: boolean) => boolean) => {
     setCollapsed(held => {

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { installFake } from '../../../test/support/fake-api.ts';
+import { projectWindow } from '../../../test/support/projects.ts';
+import type { Project } from '../../shared/workspace.ts';
+import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import type { SessionMode } from '../foundation/preferences.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { windowAt } from '../rules/place.ts';
+import { Terminals } from './terminals.ts';
+
+let terminals: Terminals;
+let stop: () => void;
+let killed: string[];
+
+/** "app 0a 1": a project with a chat and a bare terminal. */
+const list = (text: string): Project => {
+  const [tmuxSession = '', ...windows] = text.split(' ');
+  return {
+    tmuxSession,
+    defaultCwd: '/src',
+    windows: windows.map(each => projectWindow(Number.parseInt(each, 10), each.replace(/\d+/, '') || null)),
+  };
+};
+const tell = (...projects: string[]) => useStore.getState().applyProjects(projects.map(list));
+const show = (project: string, window: number, mode: SessionMode = 'terminal') =>
+  terminals.show(windowAt(useStore.getState().projects, { project, window })!, mode);
+const spaced = (name: string) => name.replaceAll('\0', ' ');
+const mounted = () =>
+  [...terminals.mounts.getState()].map(
+    ([name, { owner, tmuxTarget }]) => `${spaced(name)} of ${tmuxTarget ?? owner}`,
+  );
+const restart = () => {
+  stop();
+  terminals = new Terminals();
+  stop = terminals.start();
+};
+
+beforeEach(() => {
+  killed = [];
+  installFake({ ptyKill: async name => void killed.push(spaced(name)) });
+  replacePageStorage(memoryStorage());
+  useStore.setState(useStore.getInitialState(), true);
+  stop = () => {};
+  restart();
+  tell('app 0a 1b 2');
+});
+afterEach(() => stop());
+
+test('a window has one plain terminal and one for each agent, in the order they were shown', () => {
+  show('app', 0);
+  show('app', 0, 'tui:claude');
+  show('app', 0, 'chat');
+  show('app', 2);
+  const before = terminals.mounts.getState();
+  show('app', 0);
+  expect(terminals.mounts.getState()).toBe(before);
+  expect(mounted()).toEqual(['a terminal of a', 'a claude of a', 'app/2 terminal of app:2']);
+});
+
+test('a terminal goes along with its window, through a restart too, and ends with it', async () => {
+  show('app', 1);
+  show('app', 1, 'tui:claude');
+  tell('shop 0b 1c');
+  restart();
+  show('shop', 0);
+  expect(mounted()).toEqual(['b terminal of b']);
+  tell('shop 1c');
+  expect(mounted()).toEqual([]);
+  await expect.poll(() => killed).toEqual(['b terminal', 'b claude']);
+  tell('shop 0d 1c');
+  show('shop', 0);
+  expect(mounted()).toEqual(['d terminal of d']);
+});
+
+test('a cleared session leaves its terminal to the next, and has another when it is opened again', () => {
+  show('app', 1);
+  tell('app 0a 1x 2');
+  show('app', 1);
+  expect(mounted()).toEqual(['b terminal of x']);
+  tell('app 0a 1x 2 3b');
+  show('app', 3);
+  expect(mounted()).toEqual(['b terminal of x', expect.stringMatching(/^b again\S+ terminal of b$/)]);
+  expect(killed).toEqual([]);
+});
+
+test('a look at a window of the multiplexer ends where the window has gone', async () => {
+  show('app', 2);
+  tell('shop 0a 1b 2');
+  await expect.poll(() => killed).toEqual(['app/2 terminal']);
+  show('shop', 2);
+  expect(mounted()).toEqual(['shop/2 terminal of shop:2']);
+});
+
+test('who forgets the box ends nothing on it', () => {
+  show('app', 1);
+  useStore.getState().forgetSync();
+  tell('app 0a 1b 2');
+  useStore.getState().clearPairing();
+  expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
+});
