@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
 import type { Project } from '../../shared/workspace.ts';
@@ -46,6 +46,14 @@ beforeEach(() => {
 });
 afterEach(() => stop());
 
+/** Lets the time pass after which what has gone is ended. */
+function passes(happening: () => void) {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  happening();
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+}
+
 test('a window has one plain terminal and one for each agent, in the order they were shown', () => {
   show('app', 0);
   show('app', 0, 'tui:claude');
@@ -64,7 +72,7 @@ test('a terminal goes along with its window, through a restart too, and ends wit
   restart();
   show('shop', 0);
   expect(mounted()).toEqual(['b terminal of b']);
-  tell('shop 1c');
+  passes(() => tell('shop 1c'));
   expect(mounted()).toEqual([]);
   await expect.poll(() => killed).toEqual(['b terminal', 'b claude']);
   tell('shop 0d 1c');
@@ -85,10 +93,21 @@ test('a cleared session leaves its terminal to the next, and has another when it
 
 test('a look at a window of the multiplexer ends where the window has gone', async () => {
   show('app', 2);
-  tell('shop 0a 1b 2');
+  passes(() => tell('shop 0a 1b 2'));
   await expect.poll(() => killed).toEqual(['app/2 terminal']);
   show('shop', 2);
   expect(mounted()).toEqual(['shop/2 terminal of shop:2']);
+});
+
+test('a window that one list leaves out has its terminal again', async () => {
+  show('app', 1);
+  passes(() => {
+    tell('app 0a 2');
+    tell('app 0a 1b 2');
+    show('app', 1);
+  });
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
 });
 
 test('who forgets the box ends nothing on it', () => {
