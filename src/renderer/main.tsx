@@ -43,7 +43,8 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
     const seed = desktopHttpClientSeed(config);
     // Whatever ended the pairing, what this page kept of the box ends with it.
     if (!config?.serverUrl) forgetBox();
-    if (!seed) return;
+    // The setup shows at once, and not after a look at an empty workspace.
+    if (!seed) return useStore.getState().applyConfig(config ?? {});
     const paired = installHttpTransport(seed);
     loadPersistedSnapshot(config?.boxId);
     if (!paired) return;

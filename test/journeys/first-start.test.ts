@@ -28,7 +28,20 @@ afterAll(async () => {
 });
 
 test('from the first window to the finished answer, by keyboard alone', async () => {
+  await page.addInitScript(() => {
+    const watcher = new MutationObserver(() => {
+      const text = document.body?.textContent ?? '';
+      if (text.includes('Connect your server')) watcher.disconnect();
+      else if (text.includes('New workspace')) document.title = 'An empty workspace';
+    });
+    watcher.observe(document, { childList: true, subtree: true });
+  });
+  await page.reload({ waitUntil: 'commit' });
   await page.getByText('Connect your server').waitFor();
+  expect(await page.title()).not.toBe('An empty workspace');
+  await page.getByRole('button', { name: 'Install & pair' }).press('Enter');
+  await page.getByRole('textbox', { name: 'Host or IP' }).and(page.locator(':focus')).waitFor();
+
   await page.getByRole('button', { name: 'Enter a pairing code instead' }).press('Enter');
   await page.keyboard.type(box.url);
   await page.keyboard.press('Tab');

@@ -31,11 +31,18 @@ test('a model is switched off, made the default and renamed; a refused or lost w
 
   await page.getByLabel('Make GPT-5.4 the default').click();
   await shown('New sessions start on GPT-5.4.');
+  // A lost answer isn't a failure, and a failure is told.
   const mend = box.intercept('models:set-main', (_, answer) => answer().then(() => null));
   await main('Claude Opus 4.7').click();
-  await shown("Couldn't save — No connection to your box");
   await expect.poll(() => main('Claude Opus 4.7').isChecked()).toBe(false);
+  await page.locator('tr[aria-busy=true]').waitFor({ state: 'detached' });
+  expect(await page.getByText("Couldn't save").count()).toBe(0);
   mend();
+  const reconnect = box.intercept('models:set-main', async () => null);
+  await main('Claude Opus 4.7').click();
+  await shown("Couldn't save — No connection to your box");
+  expect(await main('Claude Opus 4.7').isChecked()).toBe(false);
+  reconnect();
   box.answer('models:set-sub', () => null as never);
   await page.getByLabel('Sub availability for GPT-5.4').click();
   await shown("Couldn't save — Unexpected response from the box.");

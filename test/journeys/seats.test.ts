@@ -2,6 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SIGN_IN_LINK } from '../box/answers/sign-ins.ts';
+import type { Asked } from '../box/controls.ts';
 import { tightPlans } from '../box/seats.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { startPaired } from '../support/paired.ts';
@@ -139,4 +140,61 @@ test('a provider is connected by its key, and an endpoint is probed, saved and p
   await model.click();
   await see('The file is read-only.');
   expect(await model.isChecked()).toBe(true);
+});
+
+test('answers get lost, and the accounts card still says what the box holds', async () => {
+  const { page, box } = window;
+  const { access } = box.state;
+  await openAccounts();
+  const lose = (channel: Asked, action?: string) =>
+    box.intercept(channel, async ({ args: [request] }, answer) => {
+      const reply = await answer();
+      return action && (request as { action?: string }).action !== action ? reply : null;
+    });
+  const expectNoComplaint = async () => expect(await page.getByRole('alert').allTextContents()).toEqual([]);
+
+  lose('accounts:set-active');
+  await button('Use this seat', region('Priya')).click();
+  await see('All conversations now use Priya');
+  await see('in use', region('Priya'));
+
+  // Two windows: what the other one has ticked stays ticked, and what it has removed isn't made anew.
+  lose('opencode:set-providers');
+  const lab = region('Lab server');
+  access.endpoints[0]!.enabledModels.push('mystery-9b');
+  const model = lab.getByRole('checkbox', { name: 'lab-coder-32b' });
+  await model.click();
+  await lab.getByRole('checkbox', { name: 'mystery-9b' }).waitFor();
+  await expect.poll(() => model.count()).toBe(0);
+  expect(access.endpoints[0]!.enabledModels).not.toContain('lab-coder-32b');
+  await button('Refresh', lab).click();
+  await see('2 of 6 selected', lab);
+  await expectNoComplaint();
+  await button('Remove Lab server', lab).click();
+  await button('Remove', lab).click();
+  await lab.waitFor({ state: 'detached' });
+  await expectNoComplaint();
+
+  lose('opencode:provider-auth', 'disconnect');
+  const claude = region('Claude');
+  await button('Disconnect', claude).click();
+  await button('Disconnect', claude).click();
+  await button('Connect', claude).waitFor();
+  await see('Not connected', claude);
+  await expectNoComplaint();
+
+  // The restart goes on when its card is closed.
+  await button('Connect', region('Kimi')).click();
+  const restart = box.hold('opencode:restart');
+  await paste('API key', 'sk-secret-1');
+  await restart.arrived();
+  await button('Close', region('Kimi')).click();
+  restart.end();
+  await button('Disconnect', region('Kimi')).waitFor();
+
+  await page.getByLabel('Name', { exact: true }).fill('OpenAI');
+  await see('A subscription has this id.');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.getByRole('tab', { name: 'Accounts' }).click();
+  expect(await page.getByLabel('Name', { exact: true }).inputValue()).toBe('OpenAI');
 });

@@ -11,6 +11,7 @@ const modelPrefsSet = vi.fn(async () => {});
 beforeEach(() => {
   replacePageStorage(memoryStorage());
   vi.stubGlobal('api', { modelPrefsSet });
+  modelPrefsSet.mockClear();
 });
 
 const begin = (told: ConstructorParameters<typeof ModelChoice>[1]) => new ModelChoice('s', told, boxDefault);
@@ -24,6 +25,16 @@ test('a picked model stands although the box still tells the old choice', () => 
   model.follow({ kind: 'model', model: sonnet }, boxDefault);
   model.follow({ kind: 'model', model: opus }, boxDefault);
   expect(model.fields.modelOverride).toEqual(opus);
+});
+
+test('a model whose provider is disconnected comes back with it', () => {
+  const model = begin({ kind: 'model', model: opus });
+  const listed = ({ providerID, modelID }: typeof opus) => ({ providerID, id: modelID, name: modelID });
+  model.heed([listed(boxDefault)]);
+  expect(model.fields).toMatchObject({ choice: { kind: 'model' }, modelOverride: boxDefault });
+  model.heed([listed(boxDefault), listed(opus)]);
+  expect(model.fields.modelOverride).toEqual(opus);
+  expect(modelPrefsSet).not.toHaveBeenCalled();
 });
 
 test('what the box repeats leaves the model alone that Auto has gone to', () => {

@@ -6,7 +6,7 @@ import type { ModelSelection, ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { modelCatalog, useModelCatalog } from '../foundation/model-catalog.ts';
 import type { RoutedNotice } from '../models/model-picker.tsx';
-import { sessionBoxSelection, setSessionChoice, useSessionModelChoice } from '../models/session-choice.ts';
+import { setSessionChoice, useSessionModelChoice } from '../models/session-choice.ts';
 import { isEqual } from '../rules/keep-same.ts';
 import {
   modelFromChoice,
@@ -121,6 +121,14 @@ export class ModelChoice {
     if (isNew) this.store.setState({ choice: told, modelOverride: modelFromChoice(told, boxDefault) });
   }
 
+  /** While the list lacks the chosen model, prompts go to the server's default. The choice stays for its return. */
+  heed(models: readonly ProviderModel[] | null): void {
+    const { choice, modelOverride } = this.fields;
+    if (choice.kind !== 'model') return;
+    const next = shouldClearMissingModel(models, choice.model) ? this.boxDefault : choice.model;
+    if (next !== modelOverride) this.setModelOverride(next);
+  }
+
   private choose(choice: SessionModelChoice): void {
     setSessionChoice(this.sessionId, choice);
     this.untold = isEqual(this.told, choice) ? null : choice;
@@ -136,9 +144,7 @@ export function useModelChoice(sessionId: string, boxDefault: ModelSelection | n
 
   const { models } = useModelCatalog();
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is told anew may be missing as well.
-  useEffect(() => {
-    if (shouldClearMissingModel(models, sessionBoxSelection(sessionId))) choice.selectModel(null);
-  }, [choice, models, told, sessionId]);
+  useEffect(() => choice.heed(models), [choice, models, told]);
   return choice;
 }
 

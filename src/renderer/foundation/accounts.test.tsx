@@ -1,8 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
+import type { ProviderView } from '../../shared/box-services.ts';
 import {
   consumeAccountsFocus,
+  keepProviderView,
   openAccountsSettings,
+  refreshAccounts,
   refreshAccountsAndUsage,
   refreshSessionSeat,
 } from './accounts.ts';
@@ -28,6 +31,31 @@ test('what the box tells replaces the copy, and a failure leaves it', async () =
   });
   expect(await refreshAccountsAndUsage()).toBe(true);
   expect(useStore.getState()).toMatchObject({ usage: [{ provider: 'claude' }], accounts: [] });
+});
+
+test('a list that was asked for before a change comes too late', async () => {
+  const view = (activeSeatId: string): ProviderView => ({
+    provider: 'claude',
+    mode: 'manual',
+    activeSeatId,
+    nextSeatId: null,
+    accounts: [],
+  });
+  const answers: ((reply: { providers: ProviderView[] }) => void)[] = [];
+  installFake({ accountsList: () => new Promise(resolve => answers.push(resolve)) });
+  const active = () => useStore.getState().accounts[0]?.activeSeatId;
+  const [first, second] = [refreshAccounts(), refreshAccounts()];
+  answers[1]!({ providers: [view('second')] });
+  await second;
+  answers[0]!({ providers: [view('first')] });
+  await first;
+  expect(active()).toBe('second');
+
+  const third = refreshAccounts();
+  keepProviderView(view('changed'));
+  answers[2]!({ providers: [view('third')] });
+  await third;
+  expect(active()).toBe('changed');
 });
 
 test('only the provider that was asked for last opens, and only once', () => {

@@ -1,27 +1,54 @@
 /** The page's copy of the box's model accounts and how much of each plan is used, and the way to their settings. */
+import type { ProviderView } from '../../shared/box-services.ts';
+import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { installedApi } from './api.ts';
 import { raisePageEvent } from './page-events.ts';
 import { useStore } from './store/store.ts';
 
-/** False when the box didn't tell: the copy then stays as it was. */
+/** The number of the question whose answer is kept, by what it was about. */
+const kept = new Map<string, number>();
+let asked = 0;
+
+/**
+ * What was asked for last counts, not what comes last. False when the box didn't tell, or not in time: the copy then
+ * stays as it was.
+ */
 async function copy<Reply>(
+  what: string,
   ask: (() => Promise<Reply>) | undefined,
   keep: (reply: Reply) => void,
 ): Promise<boolean> {
   if (!ask) return false;
-  try {
-    keep(await ask());
-    return true;
-  } catch {
-    return false;
-  }
+  const question = ++asked;
+  const { boxSeq } = useStore.getState();
+  const read = ask().then(
+    reply => {
+      const isOutdated = question < (kept.get(what) ?? 0) || boxSeq !== useStore.getState().boxSeq;
+      if (isOutdated) return true;
+      kept.set(what, question);
+      keep(reply);
+      return true;
+    },
+    () => false,
+  );
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const overdue = new Promise<false>(resolve => {
+    timer = setTimeout(resolve, READ_PATIENCE_MS, false);
+  });
+  return Promise.race([read, overdue]).finally(() => clearTimeout(timer));
 }
 
 export const refreshAccounts = (): Promise<boolean> =>
-  copy(installedApi().accountsList, reply => useStore.getState().setAccounts(reply?.providers));
+  copy('accounts', installedApi().accountsList, reply => useStore.getState().setAccounts(reply?.providers));
+
+/** What the box answers to a change of a provider's seats is newer than any list on its way. */
+export function keepProviderView(view: ProviderView): void {
+  kept.set('accounts', ++asked);
+  useStore.getState().upsertProviderView(view);
+}
 
 export const refreshUsage = (): Promise<boolean> =>
-  copy(installedApi().usageList, useStore.getState().setUsage);
+  copy('usage', installedApi().usageList, useStore.getState().setUsage);
 
 /** Returns whether the accounts could be read. The usage may have failed. */
 export async function refreshAccountsAndUsage(): Promise<boolean> {
@@ -33,6 +60,7 @@ export async function refreshSessionSeat(sessionId: string | null | undefined): 
   const ask = installedApi().accountsSessionSeat;
   if (!sessionId || !ask) return;
   await copy(
+    `seat of ${sessionId}`,
     () => ask({ sessionId }),
     seat => useStore.getState().setSessionSeat(sessionId, seat ?? null),
   );

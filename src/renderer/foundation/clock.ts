@@ -1,5 +1,5 @@
 /** One clock for every time that the page shows, and one timer for all views that move with it. */
-import { useCallback, useSyncExternalStore } from 'react';
+import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { pageNow } from './store/selectors.ts';
 import { useStore } from './store/store.ts';
 
@@ -61,3 +61,15 @@ export const useClockTick = (periodMs: number): number =>
   );
 
 export const useAgeTick = (): number => useClockTick(AGE_TICK_MS);
+
+/** The time for a view that counts down to something. It stands still while nobody sees it. */
+export function useNow(isShown = true): number {
+  const [now, setNow] = useState(nowMs);
+  useLayoutEffect(() => {
+    if (!isShown) return;
+    const read = () => setNow(nowMs());
+    read();
+    return subscribeTick(AGE_TICK_MS, read);
+  }, [isShown]);
+  return now;
+}

@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import { failureText } from '../rules/failures.ts';
 import { carryOut } from './carry-out.ts';
-import { useRead } from './use-read.ts';
+import { type ReadOptions, useRead } from './use-read.ts';
 
 export interface CachedResource<T> {
   data: T | null;
@@ -11,14 +11,18 @@ export interface CachedResource<T> {
   refresh: () => Promise<T | null>;
   /**
    * Runs a change and reads again. Several may be under way, as in a table. `isDone` finds the change in what was read,
-   * for when its own answer was lost. Never fails.
+   * for when its own answer was lost. Returns whether it was done, and never fails.
    */
-  mutate: (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => Promise<void>;
+  mutate: (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => Promise<boolean>;
 }
 
 /** A settings card's data: opened again, the card shows what it last had and reads behind it. */
-export function useCachedResource<T>(key: string, fetcher: () => Promise<T>): CachedResource<T> {
-  const { data, loading, error, reload } = useRead(key, fetcher, { remember: true });
+export function useCachedResource<T>(
+  key: string,
+  fetcher: () => Promise<T>,
+  changes?: ReadOptions['changes'],
+): CachedResource<T> {
+  const { data, loading, error, reload } = useRead(key, fetcher, { remember: true, changes });
   const [changeError, setChangeError] = useState<string | null>(null);
   const refresh = useCallback(() => {
     setChangeError(null);
@@ -28,6 +32,7 @@ export function useCachedResource<T>(key: string, fetcher: () => Promise<T>): Ca
     async (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => {
       const ending = await carryOut(change, { reload, isDone });
       setChangeError(ending.done ? null : ending.message);
+      return ending.done;
     },
     [reload],
   );

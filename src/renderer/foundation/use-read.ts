@@ -8,7 +8,7 @@ import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { installedApi, useApiGeneration } from './api.ts';
 import { onLineBack, type Stops } from './subscriptions.ts';
 
-interface ReadOptions {
+export interface ReadOptions {
   /** Reads again so long after the end of the last read. May change, or go, without a new start. */
   everyMs?: number;
   /** Subscribes to the box's notices. However many come, one read is under way and one more follows. */

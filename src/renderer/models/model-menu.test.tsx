@@ -86,6 +86,20 @@ test('the arrow keys go round through what can be picked, and typing begins anew
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test('the arrow keys pass a model that stands in two groups', async () => {
+  const twice = [model('a/one'), model('a/two')];
+  const { onSelect } = open({
+    groups: [
+      ['Recent', twice.slice(0, 1)],
+      ['A', twice],
+    ],
+    onSelectAuto: undefined,
+  });
+  const user = userEvent.setup();
+  await user.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{ArrowDown}{Enter}');
+  expect(onSelect.mock.calls).toEqual([[{ providerID: 'a', modelID: 'two' }]]);
+});
+
 test('under Auto the routed model is marked too, and a deprecated one can only be enabled', async () => {
   const { onEnableDeprecated, onClose } = open({
     autoActive: true,

@@ -1,14 +1,16 @@
 /** The searchable list of models that opens wherever one is picked. */
 import { SlidersHorizontal } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import type { ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { Tag } from '../foundation/kit/labels.tsx';
+import { LongList, type LongListHandle } from '../foundation/kit/long-list.tsx';
 import { Dropdown, MenuHeading, MenuItem, MenuOption, MenuSearch } from '../foundation/kit/menu.tsx';
 import { raisePageEvent } from '../foundation/page-events.ts';
 import { moveMenuHighlight } from '../rules/keyboard.ts';
 import { type ModelGroups, modelKey, selectionKey } from '../rules/models.ts';
+import { listModels } from './list-models.ts';
 import styles from './model-menu.module.css';
 import { filterModelGroups, formatModelContextSize } from './model-search.ts';
 
@@ -34,7 +36,10 @@ export interface ModelMenuProps {
   footerNote?: string;
 }
 
+const ROW_PX = 35;
+
 interface Row {
+  /** Unique in the menu. */
   id: string;
   label: string;
   sub?: string;
@@ -66,8 +71,11 @@ export function ModelMenu({
   const search = useRef<HTMLInputElement>(null);
   useEffect(() => search.current?.focus({ preventScroll: true }), []);
 
-  const locked = new Set(disabledKeys);
-  const found = groups && filterModelGroups(groups, query);
+  const list = useRef<LongListHandle>(null);
+  const listed = useMemo(
+    () => listModels(groups && filterModelGroups(groups, query), disabledKeys),
+    [groups, query, disabledKeys],
+  );
   const overrideKey = modelOverride && selectionKey(modelOverride);
 
   const headRows: Row[] = [
@@ -91,16 +99,13 @@ export function ModelMenu({
       pick: onSelectAuto,
     });
   }
-  const rowOf = (model: ProviderModel): Row => {
-    const id = modelKey(model);
-    return {
-      id,
-      label: model.name,
-      tag: formatModelContextSize(model.limit?.context),
-      selected: id === overrideKey,
-      pick: () => onSelect({ providerID: model.providerID, modelID: model.id }),
-    };
-  };
+  const rowOf = ({ id, model }: { id: string; model: ProviderModel }): Row => ({
+    id,
+    label: model.name,
+    tag: formatModelContextSize(model.limit?.context),
+    selected: modelKey(model) === overrideKey,
+    pick: () => onSelect({ providerID: model.providerID, modelID: model.id }),
+  });
 
   const pick = (row: Row) => {
     row.pick();
@@ -135,11 +140,15 @@ export function ModelMenu({
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step && event.key !== 'Enter') return;
     event.preventDefault();
-    const models = (found ?? []).flatMap(([, members]) => members);
-    const rows = [...headRows, ...models.filter(model => !locked.has(modelKey(model))).map(rowOf)];
+    const rows = [...headRows, ...listed.filter(row => row.kind === 'model').map(rowOf)];
     const at = rows.findIndex(({ id }) => id === highlighted);
-    if (step) setHighlighted(rows[moveMenuHighlight(at, step, rows.length)]?.id ?? null);
+    if (step) highlight(rows[moveMenuHighlight(at, step, rows.length)]?.id ?? null);
     else if (rows[at]) pick(rows[at]);
+  };
+  const highlight = (id: string | null) => {
+    setHighlighted(id);
+    const at = listed.findIndex(row => row.id === id);
+    if (at >= 0) list.current?.show(at);
   };
 
   const manageModels = () => {
@@ -182,18 +191,16 @@ export function ModelMenu({
         </>
       }
     >
-      {found?.length ? (
-        found.map(([provider, models]) => (
-          <Group key={provider} provider={provider}>
-            {models.map(model =>
-              locked.has(modelKey(model)) ? (
-                <LockedModel key={modelKey(model)} model={model} onEnable={onEnableDeprecated} />
-              ) : (
-                draw(rowOf(model))
-              ),
-            )}
-          </Group>
-        ))
+      {listed.length > 0 ? (
+        <LongList ref={list} rows={listed} rowPx={ROW_PX} keyOf={({ id }) => id}>
+          {row => (
+            <div className={styles.row}>
+              {row.kind === 'provider' && <MenuHeading>{row.name}</MenuHeading>}
+              {row.kind === 'locked' && <LockedModel model={row.model} onEnable={onEnableDeprecated} />}
+              {row.kind === 'model' && draw(rowOf(row))}
+            </div>
+          )}
+        </LongList>
       ) : (
         <p className={styles.note}>{emptyText(groups, query)}</p>
       )}
@@ -211,14 +218,6 @@ function emptyText(groups: ModelGroups | null, query: string): string {
   if (!groups) return 'Loading…';
   return query.trim() ? 'No models match' : 'No models';
 }
-
-const Group = ({ provider, children }: { provider: string; children: ReactNode }) => (
-  // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a list of options.
-  <div role="group" aria-label={provider}>
-    <MenuHeading>{provider}</MenuHeading>
-    {children}
-  </div>
-);
 
 interface LockedModelProps {
   model: ProviderModel;

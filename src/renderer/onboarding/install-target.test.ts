@@ -5,7 +5,7 @@ import { CUSTOM_HOST_VALUE, type InstallTargetSelection, resolveInstallTarget } 
 const resolve = (fields: Partial<InstallTargetSelection>) => {
   const picked = { alias: CUSTOM_HOST_VALUE, host: '', port: '', user: '', identityFile: '', ...fields };
   const resolved = resolveInstallTarget(picked);
-  return resolved.ok ? resolved.target : resolved.error;
+  return resolved.ok ? resolved.target : resolved.error.message;
 };
 
 test.each<[Partial<InstallTargetSelection>, SshTarget]>([

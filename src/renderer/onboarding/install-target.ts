@@ -12,9 +12,18 @@ export interface InstallTargetSelection {
   identityFile: string;
 }
 
-type ResolvedTarget = { ok: true; target: SshTarget } | { ok: false; error: string };
+export interface TargetError {
+  message: string;
+  /** The one to mend. */
+  field?: 'host' | 'port';
+}
 
-const fail = (error: string): ResolvedTarget => ({ ok: false, error });
+type ResolvedTarget = { ok: true; target: SshTarget } | { ok: false; error: TargetError };
+
+const fail = (message: string, field?: TargetError['field']): ResolvedTarget => ({
+  ok: false,
+  error: { message, field },
+});
 
 export function resolveInstallTarget(selection: InstallTargetSelection): ResolvedTarget {
   const alias = selection.alias.trim();
@@ -22,11 +31,12 @@ export function resolveInstallTarget(selection: InstallTargetSelection): Resolve
     return alias ? { ok: true, target: alias } : fail('Select a host.');
   }
   const host = selection.host.trim();
-  if (!host) return fail('Host or IP is required.');
+  if (!host) return fail('Host or IP is required.', 'host');
   const target: CustomSshTarget = { kind: 'custom', host };
   if (selection.port.trim()) {
     const port = Number(selection.port);
-    if (!Number.isInteger(port) || port < 1 || port > 65535) return fail('Port must be between 1 and 65535.');
+    if (!Number.isInteger(port) || port < 1 || port > 65535)
+      return fail('Port must be between 1 and 65535.', 'port');
     target.port = port;
   }
   const user = selection.user.trim();

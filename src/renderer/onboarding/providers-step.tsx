@@ -7,7 +7,7 @@ import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useRead } from '../foundation/use-read.ts';
 import { isNonEmptyText, listOf, textIn } from '../rules/values.ts';
 import { CustomProviderForm } from '../seats/accounts/custom-provider-form.tsx';
-import { askProviderAuth } from '../seats/sign-in/connect-flow.ts';
+import { askProviderAuth, providersOnline } from '../seats/sign-in/connect-flow.ts';
 import { ConnectProvider } from '../seats/sign-in/connect-provider.tsx';
 import styles from './providers-step.module.css';
 import { StepFooter } from './step-footer.tsx';
@@ -28,7 +28,9 @@ async function readProviders() {
 
 /** The second step: the box gets a model to work with. */
 export function ProvidersStep({ onBack, onContinue }: { onBack: () => void; onContinue: () => void }) {
-  const { data, loading, error, reload } = useRead('onboarding-providers', readProviders);
+  const { data, loading, error, reload } = useRead('onboarding-providers', readProviders, {
+    changes: (_, changed) => [providersOnline.subscribe(changed)],
+  });
   const [refreshing, setRefreshing] = useState(false);
   const [connectingId, setConnectingId] = useState<string | null>(null);
   const [customShown, setCustomShown] = useState(false);
@@ -103,6 +105,7 @@ export function ProvidersStep({ onBack, onContinue }: { onBack: () => void; onCo
         </p>
         {customShown && (
           <CustomProviderForm
+            subscriptions={providers.map(({ id }) => id)}
             onSaved={() => {
               setCustomShown(false);
               return refresh();

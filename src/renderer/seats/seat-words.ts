@@ -35,9 +35,6 @@ export const liveSeatNoteParts = (
 
 export const CROSS_ORG_CONFIRM_COPY = 'Conversations will re-send their history once to the new seat.';
 
-export const unansweredText = (whatFailed: string): string =>
-  `${whatFailed} — the server didn't answer. Try again.`;
-
 export function seatStateText(status: string): string | null {
   if (status === 'expired') return 'sign-in expired';
   return status === 'signed-out' ? 'signed out' : null;

@@ -1,4 +1,4 @@
-import { BoxLeftError, failureText, messageOf } from '../../rules/failures.ts';
+import { BoxLeftError, failureText, isUnanswered } from '../../rules/failures.ts';
 import { textsIn } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { refreshModelCatalog } from '../model-catalog.ts';
@@ -70,7 +70,12 @@ export const createSettings: Slice<
         toast({ message, ...(!isApplied && { tone: 'error' as const }) });
         if (ok) refreshModelCatalog();
       } catch (error) {
-        toast({ tone: 'error', message: `Couldn't enable the model — ${messageOf(error)}` });
+        await get()
+          .refresh()
+          .catch(() => {});
+        const isDone = isUnanswered(error) && get().optInModels.includes(key);
+        if (isDone) refreshModelCatalog();
+        else toast({ tone: 'error', message: `Couldn't enable the model — ${failureText(error)}` });
       }
     },
   };

@@ -6,6 +6,7 @@ import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { textIn } from '../../rules/values.ts';
 import styles from './cards.module.css';
 
@@ -20,11 +21,12 @@ interface EditModelModalProps {
 }
 
 export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalProps) {
-  const [fields, setFields] = useState<ModelOverride>({
+  const writing = useWriting<ModelOverride>(`model ${row.key}`, {
     name: textIn(row.editable?.name),
     description: textIn(row.editable?.description),
     context: String(row.editable?.context ?? ''),
   });
+  const fields = writing.value;
   const [saving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
   const name = useRef<HTMLInputElement>(null);
@@ -37,14 +39,16 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
   const bind = (field: keyof ModelOverride) => ({
     value: fields[field],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setFields({ ...fields, [field]: target.value }),
+      writing.change({ ...fields, [field]: target.value }),
   });
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (saving || !open) return;
     setSaving(true);
     setRefusal(null);
-    setRefusal(await onSave(fields));
+    const refused = await onSave(fields);
+    if (!refused) writing.forget(fields);
+    setRefusal(refused);
     setSaving(false);
   };
   const error = refusal && <ErrorLine message={textIn(refusal.message)} />;
@@ -75,7 +79,13 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
         {!isOfContext && error}
         <p className={styles.help}>Leave a field blank to keep the provider's default for it.</p>
         <div className={styles.end}>
-          <Button tone="ghost" onClick={onCancel}>
+          <Button
+            tone="ghost"
+            onClick={() => {
+              writing.forget();
+              onCancel();
+            }}
+          >
             Cancel
           </Button>
           <Button tone="primary" type="submit" ariaDisabled={saving}>

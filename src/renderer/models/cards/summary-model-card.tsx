@@ -33,7 +33,7 @@ export function SummaryModelCard() {
       {loading ? (
         <p className={styles.faint}>Reading the model list…</p>
       ) : Array.isArray(data?.candidates) ? (
-        <Chooser loaded={data} />
+        <Chooser status={data} reload={reload} />
       ) : !error || isUnknownChannelError(error) ? (
         <UpdateBoxNote />
       ) : (
@@ -50,15 +50,15 @@ export function SummaryModelCard() {
   );
 }
 
-function Chooser({ loaded }: { loaded: SummaryModelStatus }) {
-  const [chosen, setChosen] = useState<{
-    status: SummaryModelStatus;
-    over: SummaryModelStatus;
-    notice: string;
-  } | null>(null);
+interface ChooserProps {
+  status: SummaryModelStatus;
+  reload: () => Promise<SummaryModelStatus | null>;
+}
+
+function Chooser({ status, reload }: ChooserProps) {
+  const [notice, setNotice] = useState<string | null>(null);
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
-  const status = chosen?.over === loaded ? chosen.status : loaded;
   const { state, current, reason } = status;
   const isOff = state === 'opted-out';
   const isAuto = current?.source === 'auto';
@@ -68,18 +68,25 @@ function Chooser({ loaded }: { loaded: SummaryModelStatus }) {
     setOpen(false);
     trigger.current?.focus();
   };
-  const choose = useAction("Couldn't change the Summary model", async (model: SummaryCandidate | null) => {
+  const save = useAction(
+    "Couldn't change the Summary model",
+    async (model: SummaryCandidate | null) => {
+      const reply = await boxApi().summaryModelSet(
+        model ? { providerID: model.providerID, modelID: model.modelID } : { none: true },
+      );
+      if (typeof reply?.state !== 'string') throw new Error("The box didn't return the Summary model.");
+    },
+    {
+      reload,
+      isDone: ({ state, current }: SummaryModelStatus, model) =>
+        model ? sameModel(current, model) && current?.source !== 'auto' : state === 'opted-out',
+    },
+  );
+  const choose = async (model: SummaryCandidate | null) => {
     close();
-    const reply = await boxApi().summaryModelSet(
-      model ? { providerID: model.providerID, modelID: model.modelID } : { none: true },
-    );
-    if (typeof reply?.state !== 'string') throw new Error("The box didn't return the Summary model.");
-    setChosen({
-      status: reply,
-      over: loaded,
-      notice: model ? `Summary model set to ${model.name}.` : 'Summary model turned off.',
-    });
-  });
+    if (await save.run(model))
+      setNotice(model ? `Summary model set to ${model.name}.` : 'Summary model turned off.');
+  };
 
   return (
     <>
@@ -92,32 +99,32 @@ function Chooser({ loaded }: { loaded: SummaryModelStatus }) {
           tone="default"
           hook="brelo-summary-model-trigger"
           buttonRef={trigger}
-          ariaDisabled={choose.busy}
+          ariaDisabled={save.busy}
           onClick={() => setOpen(!open)}
         >
           <span className={styles.cut}>{isOff ? NONE_LABEL : current?.name || 'Choose a model'}</span>
           {isAuto && !isOff && <Tag size="sm">auto</Tag>}
           <ChevronDown size={12} />
         </Button>
-        {choose.busy && <span className={styles.faint}>Saving…</span>}
+        {save.busy && <span className={styles.faint}>Saving…</span>}
       </div>
-      {open && <Menu status={status} anchorRef={trigger} onChoose={choose.run} onClose={close} />}
+      {open && <Menu status={status} anchorRef={trigger} onChoose={choose} onClose={close} />}
       {state !== 'ok' && reason && <p className={isOff ? styles.faint : styles.warn}>{reason}</p>}
       {status.betterAvailable && isAuto && recommended && !sameModel(current, recommended) && (
         <p className={styles.line}>
           A cheaper capable model is available.
-          <Button tone="default" size="sm" disabled={choose.busy} onClick={() => choose.run(recommended)}>
+          <Button tone="default" size="sm" disabled={save.busy} onClick={() => choose(recommended)}>
             Switch to {recommended.name}
           </Button>
         </p>
       )}
-      {choose.error ? (
-        <ErrorLine message={choose.error} />
+      {save.error ? (
+        <ErrorLine message={save.error} />
       ) : (
-        chosen &&
-        !choose.busy && (
+        notice &&
+        !save.busy && (
           <p role="status" className={styles.ok}>
-            {chosen.notice}
+            {notice}
           </p>
         )
       )}

@@ -7,45 +7,38 @@ import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
-import { ErrorLine, UPDATE_BOX_NOTE_TEXT, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
+import { ErrorLine, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
-import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
-import { listOf, textIn } from '../../rules/values.ts';
+import { isUnknownChannelError } from '../../rules/failures.ts';
+import { listOf } from '../../rules/values.ts';
 import { useRoutingCatalog } from '../identity/routing-catalog.ts';
 import styles from './cards.module.css';
 import { IdentifyEditor, type SaveError } from './identify-editor.tsx';
 import { useModelList } from './use-model-list.ts';
-import { useOneWrite, verdictOf } from './use-one-write.ts';
 
 export function ModelsWeCouldntIdentify() {
-  const { list, error, show } = useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
+  const {
+    data: list,
+    error,
+    busyKey,
+    write,
+  } = useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
   const { entries } = useRoutingCatalog();
-  const { busyKey, exclusively, toastIfGone } = useOneWrite();
   const [notice, setNotice] = useState<string | null>(null);
-  /** One without a key has reached no answer. */
-  const [saveError, setSaveError] = useState<(SaveError & { key?: string }) | null>(null);
+  const [saveError, setSaveError] = useState<(SaveError & { key: string }) | null>(null);
 
-  const fail = (failure: SaveError & { key?: string }) => {
-    setSaveError(failure);
-    toastIfGone(failure.message);
+  const declare = async (key: string, declaration: Declaration) => {
+    if (busyKey !== null) return;
+    setSaveError(null);
+    setNotice(null);
+    const reply = await write(
+      key,
+      () => boxApi().modelsDeclare({ key, ...declaration }),
+      held => !listOf(held.rows).some(row => row.key === key),
+    );
+    if (reply?.ok) setNotice(reply.message);
+    else if (reply) setSaveError({ key, field: reply.field, message: reply.message });
   };
-  const declare = (key: string, declaration: Declaration) =>
-    exclusively(key, async () => {
-      setSaveError(null);
-      setNotice(null);
-      try {
-        const reply = verdictOf(await boxApi().modelsDeclare({ key, ...declaration }));
-        if (!reply.ok) return fail({ key, field: reply.field, message: textIn(reply.message) });
-        show(reply.list);
-        setNotice(reply.message);
-      } catch (failure) {
-        fail({
-          message: isUnknownChannelError(failure)
-            ? UPDATE_BOX_NOTE_TEXT
-            : `Couldn't confirm the save — ${failureText(failure)}`,
-        });
-      }
-    });
 
   const isTooOld = isUnknownChannelError(error);
   const rows = listOf(list?.rows);
@@ -64,7 +57,6 @@ export function ModelsWeCouldntIdentify() {
                 {notice}
               </p>
             )}
-            {saveError && !saveError.key && <ErrorLine message={saveError.message} />}
             {list.supported !== false && rows.length > 0 && (
               <div className={styles.ruled}>
                 {rows.map(row => (

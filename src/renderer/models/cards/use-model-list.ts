@@ -1,21 +1,82 @@
-import { useLayoutEffect, useRef, useState } from 'react';
-import { useRead } from '../../foundation/use-read.ts';
+import { useEffect, useRef, useState } from 'react';
+import { carryOut } from '../../foundation/carry-out.ts';
+import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
+import { useStore } from '../../foundation/store/store.ts';
+import { type Read, useRead } from '../../foundation/use-read.ts';
+import { isUnknownChannelError } from '../../rules/failures.ts';
+import { textIn } from '../../rules/values.ts';
 
-/** A list that follows the box's models, and that each write answers with anew: `show` puts that answer in its place. */
-export function useModelList<List>(key: string, read: () => Promise<List>) {
-  const { data, loading, error, reload } = useRead(key, read, {
+interface Reply {
+  ok: boolean;
+  message: string;
+  field?: string;
+  outcome?: string;
+  retry?: boolean;
+}
+
+interface ModelList<List> extends Read<List> {
+  /** The row that is being written. */
+  busyKey: string | null;
+  /**
+   * Ends when the list shows what the box holds. `isDone` finds the change in it, for when the box's reply was lost.
+   * Nothing comes back when another write is under way.
+   */
+  write: (
+    key: string,
+    call: () => Promise<Reply>,
+    isDone: (list: List) => boolean,
+  ) => Promise<Reply | undefined>;
+}
+
+/** A list that follows the box's models, and takes one write at a time. */
+export function useModelList<List>(key: string, read: () => Promise<List>): ModelList<List> {
+  const list = useRead(key, read, {
     remember: true,
     changes: (api, changed) => [api.onModelsUpdated?.(changed)],
   });
-  const [replied, setReplied] = useState<{ list: List; over: List | null } | null>(null);
-  const loaded = useRef(data);
-  useLayoutEffect(() => {
-    loaded.current = data;
-  });
-  /** Without a list, as after a write whose answer was lost, the box is asked what it holds. */
-  const show = (list?: List) => {
-    if (list) setReplied({ list, over: loaded.current });
-    void reload();
+  const [busyKey, setBusyKey] = useState<string | null>(null);
+  const running = useRef(false);
+  const shown = useRef(false);
+  useEffect(() => {
+    shown.current = true;
+    return () => {
+      shown.current = false;
+    };
+  }, []);
+
+  const write: ModelList<List>['write'] = async (key, call, isDone) => {
+    if (running.current) return;
+    running.current = true;
+    setBusyKey(key);
+    const reply = await replyOf(call, list.reload, isDone);
+    running.current = false;
+    setBusyKey(null);
+    if (!shown.current && reply.message && (!reply.ok || reply.retry))
+      useStore.getState().pushAppToast({ tone: 'error', message: reply.message });
+    return reply;
   };
-  return { list: replied?.over === data ? replied.list : data, loading, error, show };
+  return { ...list, busyKey, write };
+}
+
+async function replyOf<List>(
+  call: () => Promise<Reply>,
+  reload: () => Promise<List | null>,
+  isDone: (list: List) => boolean,
+): Promise<Reply> {
+  let reply: Reply | undefined;
+  const ending = await carryOut(
+    async () => {
+      const said = await call();
+      // One that says neither yes nor no is as good as none.
+      if (typeof said?.ok !== 'boolean') throw new Error('Unexpected response from the box.');
+      reply = { ...said, message: textIn(said.message) };
+    },
+    { reload, isDone },
+  );
+  if (reply) return reply;
+  if (ending.done || ending.message === null) return { ok: ending.done, message: '' };
+  const message = isUnknownChannelError(ending.message)
+    ? UPDATE_BOX_NOTE_TEXT
+    : `Couldn't save — ${ending.message}`;
+  return { ok: false, message };
 }

@@ -1,11 +1,11 @@
 import { RefreshCw } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BreloPreload } from '../../../shared/bridge.ts';
 import type { SshHostEntry } from '../../../shared/installer.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field, LABEL_CLS, META_CLS } from '../../foundation/kit/form.tsx';
 import { Select } from '../../foundation/kit/select.tsx';
-import { CUSTOM_HOST_VALUE, type InstallTargetSelection } from '../install-target.ts';
+import { CUSTOM_HOST_VALUE, type InstallTargetSelection, type TargetError } from '../install-target.ts';
 import styles from './install.module.css';
 
 const JUST_REFRESHED_DECAY_MS = 60_000;
@@ -16,17 +16,32 @@ interface HostPickerProps {
   hosts: readonly SshHostEntry[] | null;
   onRefresh: () => Promise<unknown>;
   selection: InstallTargetSelection;
+  /** The field that it names takes the focus. */
+  error: TargetError | null;
   onEdit: (change: Partial<InstallTargetSelection>) => void;
   onSubmit: () => void;
 }
 
-export function HostPicker({ bridge, hosts, onRefresh, selection, onEdit, onSubmit }: HostPickerProps) {
+export function HostPicker({
+  bridge,
+  hosts,
+  onRefresh,
+  selection,
+  error,
+  onEdit,
+  onSubmit,
+}: HostPickerProps) {
   const [refresh, setRefresh] = useState<'running' | 'recent' | null>(null);
   useEffect(() => {
     if (refresh !== 'recent') return;
     const timer = setTimeout(setRefresh, JUST_REFRESHED_DECAY_MS, null);
     return () => clearTimeout(timer);
   }, [refresh]);
+
+  const form = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (error?.field) form.current?.querySelector<HTMLElement>('[aria-invalid]')?.focus();
+  }, [error]);
 
   const isReading = hosts === null || refresh === 'running';
   const count = hosts?.length
@@ -39,6 +54,7 @@ export function HostPicker({ bridge, hosts, onRefresh, selection, onEdit, onSubm
 
   const bind = (name: keyof InstallTargetSelection) => ({
     value: selection[name],
+    invalid: name === error?.field,
     onChange: (event: { target: { value: string } }) => onEdit({ [name]: event.target.value }),
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key === 'Enter' && !event.nativeEvent.isComposing) onSubmit();
@@ -78,7 +94,7 @@ export function HostPicker({ bridge, hosts, onRefresh, selection, onEdit, onSubm
       </div>
       {hosts && selection.alias === CUSTOM_HOST_VALUE && (
         <>
-          <div className={styles.address}>
+          <div ref={form} className={styles.address}>
             <Field {...bind('host')} label="Host or IP" placeholder="box.example.com" />
             <Field {...bind('port')} label="Port" placeholder="22" inputMode="numeric" />
             <Field {...bind('user')} label="User" placeholder="root" />

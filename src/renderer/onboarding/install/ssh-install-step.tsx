@@ -7,7 +7,7 @@ import { useRead } from '../../foundation/use-read.ts';
 import { useFlow } from '../../seats/sign-in/flow.ts';
 import { ConnectPanel } from '../connect-panel.tsx';
 import { deriveConnectPanel, type PanelAction } from '../connect-panel-model.ts';
-import { CUSTOM_HOST_VALUE, resolveInstallTarget } from '../install-target.ts';
+import { CUSTOM_HOST_VALUE, resolveInstallTarget, type TargetError } from '../install-target.ts';
 import { TargetSummary } from '../target-summary.tsx';
 import { HostPicker } from './host-picker.tsx';
 import styles from './install.module.css';
@@ -31,7 +31,7 @@ export function SshInstallStep({ bridge, onPaired, onPairManually, onKeep }: Ssh
   const list = useRead('ssh-hosts', () => bridge.installerListHosts());
   const hosts = list.loading ? null : (list.data ?? []);
   const [typed, setTyped] = useState({ alias: '', host: '', port: '', user: 'root', identityFile: '' });
-  const [targetError, setTargetError] = useState<string | null>(null);
+  const [targetError, setTargetError] = useState<TargetError | null>(null);
   const isOffered = typed.alias === CUSTOM_HOST_VALUE || hosts?.some(({ alias }) => alias === typed.alias);
   const selection = isOffered ? typed : { ...typed, alias: hosts?.[0]?.alias ?? CUSTOM_HOST_VALUE };
 
@@ -60,7 +60,7 @@ export function SshInstallStep({ bridge, onPaired, onPairManually, onKeep }: Ssh
         ...install,
         mode: 'ssh',
         hostsLoaded: hosts !== null,
-        targetError,
+        targetError: targetError?.message ?? null,
         logLineCount: lines.length,
         awaitingPrompt: prompt !== null,
       })}
@@ -71,6 +71,7 @@ export function SshInstallStep({ bridge, onPaired, onPairManually, onKeep }: Ssh
             hosts={hosts}
             onRefresh={list.reload}
             selection={selection}
+            error={targetError}
             onEdit={change => {
               // A file is chosen in a window of its own, while the form can still be typed in.
               setTyped(held => ({ ...held, alias: selection.alias, ...change }));
@@ -78,7 +79,7 @@ export function SshInstallStep({ bridge, onPaired, onPairManually, onKeep }: Ssh
             }}
             onSubmit={start}
           />
-          {targetError && <ErrorLine message={targetError} />}
+          {targetError && <ErrorLine message={targetError.message} />}
           <div className={styles.caption}>
             <button type="button" className={LINK_BTN} onClick={onPairManually}>
               Enter a pairing code instead

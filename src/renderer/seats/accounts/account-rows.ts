@@ -18,12 +18,14 @@ import { resolveIdentity } from '../../models/identity/resolve-identity.ts';
 import { isFiniteNum, isObj, listOf, numOrNull, recordOf } from '../../rules/values.ts';
 import { askProviderAuth } from '../sign-in/connect-flow.ts';
 import { quietly } from '../sign-in/flow.ts';
+import { endpointsIn } from './endpoints.ts';
 
 export const UNEXPECTED_RESPONSE = 'Unexpected response from the box.';
 
 export interface Accounts {
   statuses: SubscriptionProviderStatus[];
-  endpoints: CustomEndpoint[];
+  /** Null when the box couldn't tell them. */
+  endpoints: CustomEndpoint[] | null;
   /** By provider id. */
   health: ReadonlyMap<string, { state: string }>;
   probeKeys: ReadonlyMap<string, { key: string }>;
@@ -46,9 +48,7 @@ export async function readAccounts(): Promise<Accounts> {
   if (!status) throw new Error(UNEXPECTED_RESPONSE);
   return {
     statuses: listOf(status.providers).filter(Boolean),
-    endpoints: listOf(endpoints)
-      .filter(Boolean)
-      .map(endpoint => ({ ...endpoint, enabledModels: listOf(endpoint.enabledModels) })),
+    endpoints: endpoints && endpointsIn(endpoints),
     health: mapOf(health?.providers),
     probeKeys: mapOf(health?.providerLines),
     modelHealth: mapOf(health?.endpoints),
@@ -102,7 +102,7 @@ export function buildAccountRows(
       status,
     }),
   );
-  const custom = endpoints
+  const custom = listOf(endpoints)
     .filter(endpoint => !statuses.some(({ id }) => id === endpoint.id))
     .map((endpoint): AccountListRow => {
       const { missing, declaredPrice } = endpointEligibility(endpoint, declared, matcher);
@@ -118,6 +118,17 @@ function fallbackControl(row: AccountListRow, health: string | undefined): strin
   if (row.kind === 'endpoint') return 'none';
   if (!row.status.connected) return 'connect';
   return row.status.managedExternally ? 'none' : 'disconnect';
+}
+
+/** The box's own words for a row, unless they are from before it was connected or disconnected. */
+export function rowStateOf(
+  row: AccountListRow,
+  accounts: Accounts,
+  told: ReadonlyMap<string, AccountRowState> | null,
+): AccountRowState {
+  const state = told?.get(row.id);
+  const outdated = row.kind === 'subscription' && (row.status.connected ? 'connect' : 'disconnect');
+  return state && state.control !== outdated ? state : fallbackRowState(row, accounts);
 }
 
 /** For a row of which the box has said nothing. */

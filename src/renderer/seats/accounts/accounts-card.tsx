@@ -14,10 +14,12 @@ import { useCachedResource } from '../../foundation/use-cached-resource.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { useRoutingCatalog } from '../../models/identity/routing-catalog.ts';
 import { messageOf } from '../../rules/failures.ts';
+import { listOf } from '../../rules/values.ts';
 import looks from '../looks.module.css';
 import { bringIntoView } from '../pieces.tsx';
+import { providersOnline } from '../sign-in/connect-flow.ts';
 import { useTurns } from '../use-turns.ts';
-import { type Accounts, buildAccountRows, fallbackRowState, mapOf, readAccounts } from './account-rows.ts';
+import { type Accounts, buildAccountRows, mapOf, readAccounts, rowStateOf } from './account-rows.ts';
 import styles from './accounts.module.css';
 import { CustomProviderForm } from './custom-provider-form.tsx';
 import { EndpointRow } from './endpoint-row.tsx';
@@ -48,7 +50,10 @@ function useRowStates(accounts: Accounts | null, isKnown: boolean) {
 }
 
 export function AccountsCard() {
-  const resource = useCachedResource('accounts', readAccounts);
+  const resource = useCachedResource('accounts', readAccounts, (api, changed) => [
+    api.onAccountsUpdated?.(changed),
+    providersOnline.subscribe(changed),
+  ]);
   const accounts = resource.data;
   const { matcher } = useRoutingCatalog();
   const isTooOld = useBoxCapability('accounts-copy-1') === false;
@@ -60,15 +65,22 @@ export function AccountsCard() {
   const rows = useMemo(() => (accounts ? buildAccountRows(accounts, matcher) : []), [accounts, matcher]);
   useEffect(() => void refreshAccounts(), []);
 
+  const modelsChanged = () => {
+    refreshModelCatalog();
+    setModelChanges(count => count + 1);
+  };
   const list: AccountList = {
     ...turns,
     reload: resource.refresh,
     reloadModels() {
-      refreshModelCatalog();
-      setModelChanges(count => count + 1);
+      modelsChanged();
       return resource.refresh();
     },
-    change: (id, change) => turns.run(id, () => resource.mutate(change)),
+    change: (id, { act, isDone, follow }) =>
+      turns.run(id, async () => {
+        if (await resource.mutate(act, isDone)) follow?.();
+        modelsChanged();
+      }),
     connecting,
     setConnecting,
     confirming,
@@ -101,7 +113,7 @@ export function AccountsCard() {
       </div>
       {accounts &&
         rows.map(row => {
-          const state = states.data?.get(row.id) ?? fallbackRowState(row, accounts);
+          const state = rowStateOf(row, accounts, states.data);
           return (
             <section key={row.id} aria-label={row.name} className={looks.pile}>
               <ErrorBoundary data={[row, state.text]}>
@@ -124,7 +136,10 @@ export function AccountsCard() {
         names={new Map(rows.map(({ id, name }) => [id, name]))}
         modelChanges={modelChanges}
       />
-      <CustomProviderForm onSaved={list.reloadModels} />
+      <CustomProviderForm
+        subscriptions={listOf(accounts?.statuses).map(({ id }) => id)}
+        onSaved={list.reloadModels}
+      />
       <p className={looks.help}>
         One list: subscriptions and custom endpoints are both a way to reach a model that costs something and
         can run out. Supported rows show real numbers; custom rows show none, and say what Auto still needs.

@@ -1,14 +1,15 @@
 /** Adds an endpoint: its details, a probe for its models, then the choice among them. */
 import { type ChangeEvent, useId, useState } from 'react';
-import { boxApi } from '../../foundation/api.ts';
+import { carryOut } from '../../foundation/carry-out.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Field } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
-import { failureText } from '../../rules/failures.ts';
+import { useWriting } from '../../foundation/writing.ts';
+import { BoxLeftError, failureText } from '../../rules/failures.ts';
 import { countOf } from '../../rules/format.ts';
-import { listOf } from '../../rules/values.ts';
+import { isEqual } from '../../rules/keep-same.ts';
 import looks from '../looks.module.css';
 import { OutcomeLine, QuestionInPlace, submitBy } from '../pieces.tsx';
 import { restartChatEngine } from '../restart-engine.ts';
@@ -18,19 +19,30 @@ import {
   customProviderDraftError,
   discoverModels,
   discoveryFailureWords,
+  type EndpointDraft,
+  readEndpoints,
+  takenNameError,
   withModels,
   writeEndpoints,
 } from './endpoints.ts';
 import { ModelChecklist } from './model-checklist.tsx';
 
-const EMPTY_DRAFT = { name: '', baseURL: '', apiKey: '' };
+const EMPTY_DRAFT: EndpointDraft = { name: '', baseURL: '' };
 
 const WORK_LABELS = { probe: 'Probing…', save: 'Saving…', restart: 'Restarting opencode…' };
 
-/** `onSaved` is waited for before the form empties itself. */
-export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
+interface CustomProviderFormProps {
+  /** The ids that an endpoint can't have. */
+  subscriptions: readonly string[];
+  /** It is waited for before the form empties itself. */
+  onSaved: () => unknown;
+}
+
+export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFormProps) {
   const headingId = useId();
-  const [draft, setDraft] = useState(EMPTY_DRAFT);
+  const writing = useWriting('new endpoint', EMPTY_DRAFT);
+  const draft = writing.value;
+  const [apiKey, setApiKey] = useState('');
   const [found, setFound] = useState<{ models: string[]; ticked: string[] } | null>(null);
   const [work, setWork] = useState<keyof typeof WORK_LABELS | null>(null);
   /** The endpoint that has the same id, while the user is asked about it. */
@@ -45,26 +57,34 @@ export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
 
   async function probe() {
     setWork('probe');
-    const models = await discoverModels(baseURL, draft.apiKey, discoveryFailureWords);
+    const models = await discoverModels(baseURL, apiKey, discoveryFailureWords);
     setFound({ models, ticked: models });
   }
 
   async function save(enabledModels: string[], mayReplace: boolean) {
     setClash(null);
     setWork('save');
-    if (!mayReplace && id !== savedId) {
-      const held = listOf(await boxApi().opencodeGetProviders()).find(endpoint => endpoint?.id === id);
-      if (held) return setClash(held.name || id);
-    }
-    const endpoint = { id, name: draft.name.trim(), baseURL, apiKey: draft.apiKey, enabledModels };
-    await writeEndpoints({ upsert: [endpoint] }, "Couldn't save the provider.");
+    const held = (await readEndpoints()).find(endpoint => endpoint.id === id);
+    if (held && !mayReplace && id !== savedId) return setClash(held.name || id);
+    const told = { id, name: draft.name.trim(), baseURL, enabledModels };
+    const isHeld = (endpoint: typeof told) => isEqual({ ...endpoint, ...told }, endpoint);
+    const ending = await carryOut(
+      () => writeEndpoints({ upsert: [{ ...told, apiKey }] }, "Couldn't save the provider."),
+      {
+        reload: readEndpoints,
+        // The box never tells a key: whether that alone was replaced can't be seen.
+        isDone: held && isHeld(held) ? undefined : endpoints => endpoints.some(isHeld),
+      },
+    );
+    if (!ending.done) throw ending.message === null ? new BoxLeftError() : new Error(ending.message);
     setSavedId(id);
     setWork('restart');
     await restartChatEngine().catch(error => {
       throw new Error(`Provider saved, but restarting opencode failed: ${failureText(error)}`);
     });
     await onSaved();
-    setDraft(EMPTY_DRAFT);
+    writing.forget();
+    setApiKey('');
     setFound(null);
     setSavedId(null);
   }
@@ -72,7 +92,8 @@ export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
   const next = useAction(null, async (mayReplace: boolean) => {
     // The details can still be edited after the probe.
     const fault =
-      customProviderDraftError(draft) ?? (found?.ticked.length === 0 && 'Select at least one model.');
+      customProviderDraftError(draft, subscriptions) ??
+      (found?.ticked.length === 0 && 'Select at least one model.');
     if (fault) throw new Error(fault);
     await (found ? save(found.ticked, mayReplace) : probe()).finally(() => setWork(null));
   });
@@ -85,17 +106,19 @@ export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
   };
   const tick = (models: string[], on: boolean) =>
     setFound(held => held && { ...held, ticked: withModels(held.ticked, models, on) });
-  const field = (name: keyof typeof draft) => ({
-    value: draft[name],
+  const field = (value: string, change: (typed: string) => void) => ({
+    value,
     mono: false,
     disabled: work !== null,
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-      setDraft({ ...draft, [name]: target.value });
+      change(target.value);
       setClash(null);
     },
   });
 
-  const canGoOn = found ? found.ticked.length > 0 : !customProviderDraftError(draft);
+  const taken = takenNameError(draft.name, subscriptions);
+  const isWhole = customProviderDraftError(draft, subscriptions) === null;
+  const canGoOn = isWhole && found?.ticked.length !== 0;
   const isPastEditing = found !== null || work !== null;
   return (
     <form
@@ -107,25 +130,34 @@ export function CustomProviderForm({ onSaved }: { onSaved: () => unknown }) {
         Add endpoint
       </h3>
       <Field
-        {...field('name')}
+        {...field(draft.name, name => writing.change({ ...draft, name }))}
         label="Name"
+        invalid={taken !== null}
         placeholder="e.g. Lab server"
         footer={
-          id && (
-            <p className={classes(looks.line, looks.help)}>
-              Provider id: <code className={looks.literal}>{id}</code>
-              {isPastEditing && (
-                <button type="button" className={classes(LINK_BTN, looks.push)} onClick={editDetails}>
-                  Edit details
-                </button>
-              )}
-            </p>
+          taken ? (
+            <OutcomeLine ok={false} text={taken} />
+          ) : (
+            id && (
+              <p className={classes(looks.line, looks.help)}>
+                Provider id: <code className={looks.literal}>{id}</code>
+                {isPastEditing && (
+                  <button type="button" className={classes(LINK_BTN, looks.push)} onClick={editDetails}>
+                    Edit details
+                  </button>
+                )}
+              </p>
+            )
           )
         }
       />
-      <Field {...field('baseURL')} label="Base URL" placeholder="https://api.example.com/v1" />
       <Field
-        {...field('apiKey')}
+        {...field(draft.baseURL, baseURL => writing.change({ ...draft, baseURL }))}
+        label="Base URL"
+        placeholder="https://api.example.com/v1"
+      />
+      <Field
+        {...field(apiKey, setApiKey)}
         label="API key (optional)"
         placeholder="sk-…"
         type="password"

@@ -11,7 +11,7 @@ import looks from '../looks.module.css';
 import { type Outcome, OutcomeLine } from '../pieces.tsx';
 import type { Accounts } from './account-rows.ts';
 import styles from './accounts.module.css';
-import { discoverModels, withModels, writeEndpoints } from './endpoints.ts';
+import { discoverModels, readEndpoints, withModels, writeEndpoints } from './endpoints.ts';
 import { ModelChecklist } from './model-checklist.tsx';
 import { outcomeOf, RowHead, type RowProps } from './row-controls.tsx';
 
@@ -26,6 +26,7 @@ export function EndpointRow({
   const [discoveryError, setDiscoveryError] = useState('');
   const [probed, setProbed] = useState<Outcome | null>(null);
   const busy = list.busy === id;
+  const isHeld = list.busy !== null;
 
   async function discover() {
     setDiscoveryError('');
@@ -44,22 +45,35 @@ export function EndpointRow({
     );
     await list.reload();
   }
-  async function toggle(model: string) {
-    const next = withModels(enabledModels, [model], !enabledModels.includes(model));
-    await writeEndpoints({ upsert: [{ id, name, baseURL, enabledModels: next }] }, 'Save failed');
-    useStore.getState().setOpencodeRestartNeeded(true);
-    await list.reloadModels();
+  /** In what the box holds by now: another window may have changed or removed the endpoint. */
+  async function turn(model: string, on: boolean) {
+    const held = findIn(await readEndpoints());
+    if (!held) throw new Error(`${name} was removed meanwhile.`);
+    const { hasApiKey: _, ...endpoint } = held;
+    const next = withModels(held.enabledModels, [model], on);
+    await writeEndpoints({ upsert: [{ ...endpoint, enabledModels: next }] }, 'Save failed');
   }
-  async function remove() {
-    await writeEndpoints({ remove: [id] }, 'Remove failed');
-    await list.reloadModels();
-  }
+  const findIn = (endpoints: Accounts['endpoints']) => endpoints?.find(held => held.id === id);
+  const toggle = (model: string) => {
+    const on = !enabledModels.includes(model);
+    void list.change(id, {
+      act: () => turn(model, on),
+      isDone: ({ endpoints }) => findIn(endpoints)?.enabledModels.includes(model) === on,
+      follow: () => useStore.getState().setOpencodeRestartNeeded(true),
+    });
+  };
+  const removal = {
+    label: 'Remove',
+    act: () => writeEndpoints({ remove: [id] }, 'Remove failed'),
+    isDone: ({ endpoints }: Accounts) => endpoints !== null && !findIn(endpoints),
+  };
 
-  const models = discovered ?? enabledModels;
+  // The endpoint may no longer offer a model that is ticked.
+  const models = discovered ? withModels(discovered, enabledModels, true) : enabledModels;
   return (
     <>
-      <RowHead {...props} removal={{ label: 'Remove', act: remove }}>
-        <Button tone="default" ariaDisabled={busy} onClick={() => void list.run(id, discover)}>
+      <RowHead {...props} removal={removal}>
+        <Button tone="default" ariaDisabled={isHeld} onClick={() => void list.run(id, discover)}>
           {busy ? '…' : 'Refresh'}
         </Button>
         <IconButton
@@ -67,7 +81,7 @@ export function EndpointRow({
           title="Remove endpoint"
           icon={<X size={14} />}
           hook={styles.edgeIcon}
-          disabled={list.busy !== null}
+          disabled={isHeld}
           onClick={() => list.setConfirming(id)}
         />
       </RowHead>
@@ -81,7 +95,7 @@ export function EndpointRow({
             <button
               type="button"
               className={LINK_BTN}
-              disabled={busy}
+              disabled={isHeld}
               onClick={() => void list.run(id, probe)}
             >
               Send probe
@@ -97,9 +111,9 @@ export function EndpointRow({
       <ModelChecklist
         models={models}
         checked={new Set(enabledModels)}
-        disabled={busy}
+        disabled={isHeld}
         stateOf={model => accounts.modelHealth.get(`${id}/${model}`)?.stateLine}
-        onToggle={model => void list.change(id, () => toggle(model))}
+        onToggle={toggle}
       />
     </>
   );

@@ -1,18 +1,29 @@
 /** Custom endpoints: model servers that the user adds by hand. */
+import type { CustomEndpoint } from '../../../shared/accounts.ts';
 import type { BoxArgs } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { isNonEmptyText, listOf } from '../../rules/values.ts';
+import { isNonEmptyText, listOf, recordsIn } from '../../rules/values.ts';
 import { slugifyProviderId } from '../sign-in/sign-in.ts';
 
-export function customProviderDraftError({
-  name,
-  baseURL,
-}: {
+export interface EndpointDraft {
   name: string;
   baseURL: string;
-}): string | null {
+}
+
+/** An endpoint under a subscription's id would stand in no list, and could never be removed. */
+export const takenNameError = (name: string, subscriptions: readonly string[]): string | null =>
+  subscriptions.includes(slugifyProviderId(name))
+    ? 'A subscription has this id. Choose another name for the endpoint.'
+    : null;
+
+export function customProviderDraftError(
+  { name, baseURL }: EndpointDraft,
+  subscriptions: readonly string[],
+): string | null {
   if (!name.trim()) return 'Name is required.';
   if (!slugifyProviderId(name)) return 'Name must contain a letter or digit.';
+  const taken = takenNameError(name, subscriptions);
+  if (taken) return taken;
   if (!baseURL.trim()) return 'Base URL is required.';
   return /^https?:\/\//i.test(baseURL.trim()) ? null : 'Base URL must start with http:// or https://.';
 }
@@ -23,6 +34,15 @@ export function discoveryFailureWords(code: string | undefined): string {
     ? 'The endpoint rejected the key'
     : "The endpoint didn't return a model list";
 }
+
+export const endpointsIn = (reply: readonly CustomEndpoint[] | null): CustomEndpoint[] =>
+  recordsIn(reply).map(endpoint => ({
+    ...endpoint,
+    enabledModels: listOf(endpoint.enabledModels),
+  }));
+
+export const readEndpoints = async (): Promise<CustomEndpoint[]> =>
+  endpointsIn(await boxApi().opencodeGetProviders());
 
 /** The ids of the endpoint's models. Fails in the words that `describe` has for the box's code. */
 export async function discoverModels(

@@ -3,8 +3,11 @@ import { useState } from 'react';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Choice, Field } from '../../foundation/kit/form.tsx';
+import { LongList } from '../../foundation/kit/long-list.tsx';
 import looks from '../looks.module.css';
 import styles from './accounts.module.css';
+
+const ROW_PX = 32;
 
 interface ModelChecklistProps {
   /** Their ids. */
@@ -75,27 +78,28 @@ export function ModelChecklist({
         {visible.length === 0 && (
           <p className={classes(looks.help, styles.model)}>No model matches “{query}”.</p>
         )}
-        {visible.map(id => (
-          <Choice
-            key={id}
-            type="checkbox"
-            className={styles.model}
-            title={id}
-            aria-label={id}
-            // Not `disabled`: the box would lose the focus at every tick.
-            aria-disabled={disabled || undefined}
-            checked={checked.has(id)}
-            onChange={() => toggle(id)}
-            onKeyDown={event => {
-              if (event.key !== 'Enter') return;
-              event.preventDefault();
-              toggle(id);
-            }}
-          >
-            <code className={classes(looks.figure, looks.cut)}>{id}</code>
-            <span className={classes(looks.help, looks.push)}>{stateOf?.(id)}</span>
-          </Choice>
-        ))}
+        <LongList rows={visible} rowPx={ROW_PX} keyOf={id => id}>
+          {id => (
+            <Choice
+              type="checkbox"
+              className={styles.model}
+              title={id}
+              aria-label={id}
+              // Not `disabled`: the box would lose the focus at every tick.
+              aria-disabled={disabled || undefined}
+              checked={checked.has(id)}
+              onChange={() => toggle(id)}
+              onKeyDown={event => {
+                if (event.key !== 'Enter') return;
+                event.preventDefault();
+                toggle(id);
+              }}
+            >
+              <code className={classes(looks.figure, looks.cut)}>{id}</code>
+              <span className={classes(looks.help, looks.push)}>{stateOf?.(id)}</span>
+            </Choice>
+          )}
+        </LongList>
       </div>
     </div>
   );

@@ -1,6 +1,7 @@
 /** The optimizer trims only models whose prices it knows: here the user gives those that it lacks. */
 import { useEffect, useState } from 'react';
 import type { ModelsSetPriceReply, PriceDraft, UnpricedGroup } from '../../../shared/accounts.ts';
+import type { BoxReply } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
@@ -8,7 +9,7 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { failureText } from '../../rules/failures.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { countOf } from '../../rules/format.ts';
 import { listOf } from '../../rules/values.ts';
 import looks from '../looks.module.css';
@@ -16,8 +17,13 @@ import { Fold, OutcomeLine, submitBy } from '../pieces.tsx';
 import { ACCOUNTS_ERROR_FALLBACK } from '../seat-words.ts';
 import styles from './accounts.module.css';
 
+type OptimizerPrices = BoxReply<'optimizer:prices'>;
 type Saved = Extract<ModelsSetPriceReply, { ok: true }>;
-type OnSaved = (providerID: string, modelID: string, reply: Saved) => void;
+
+interface PriceList {
+  reload: () => Promise<OptimizerPrices | null>;
+  onSaved: (providerID: string, modelID: string, reply: Saved) => void;
+}
 
 interface UnpricedModelsPanelProps {
   /** By provider id. */
@@ -28,21 +34,17 @@ interface UnpricedModelsPanelProps {
 
 export function UnpricedModelsPanel({ names, modelChanges }: UnpricedModelsPanelProps) {
   const { data, reload } = useRead('prices', () => boxApi().optimizerPrices());
-  /** A save answers with the groups that are left. They stand until the next read. */
-  const [left, setLeft] = useState<{ after: typeof data; groups: UnpricedGroup[] } | null>(null);
   const [notices, setNotices] = useState<(Saved & { key: string; modelID: string })[]>([]);
   useEffect(() => {
     if (modelChanges > 0) void reload();
   }, [modelChanges, reload]);
 
-  const saved: OnSaved = (providerID, modelID, reply) => {
+  const onSaved: PriceList['onSaved'] = (providerID, modelID, reply) => {
     const key = `${providerID}/${modelID}`;
-    if (Array.isArray(reply.unpricedByProvider)) setLeft({ after: data, groups: reply.unpricedByProvider });
-    else void reload();
     setNotices(before => [...before.filter(notice => notice.key !== key), { ...reply, key, modelID }]);
   };
 
-  const groups = listOf(left?.after === data ? left?.groups : data?.unpricedByProvider).filter(Boolean);
+  const groups = listOf(data?.unpricedByProvider).filter(Boolean);
   if (groups.length + notices.length === 0) return null;
   return (
     <div className={classes(looks.pile, looks.close)}>
@@ -52,7 +54,7 @@ export function UnpricedModelsPanel({ names, modelChanges }: UnpricedModelsPanel
           providerID={providerID}
           name={names.get(providerID) ?? providerID}
           models={listOf(models)}
-          onSaved={saved}
+          list={{ reload, onSaved }}
         />
       ))}
       {notices.map(({ key, modelID, message, warning }) => (
@@ -67,12 +69,7 @@ export function UnpricedModelsPanel({ names, modelChanges }: UnpricedModelsPanel
   );
 }
 
-function PriceGroup({
-  providerID,
-  name,
-  models,
-  onSaved,
-}: UnpricedGroup & { name: string; onSaved: OnSaved }) {
+function PriceGroup({ providerID, name, models, list }: UnpricedGroup & { name: string; list: PriceList }) {
   const [open, setOpen] = useState(false);
   return (
     <>
@@ -84,7 +81,7 @@ function PriceGroup({
       </Fold>
       <div hidden={!open} className={classes(looks.pile, looks.close, styles.folded)}>
         {models.map(modelID => (
-          <ModelPriceRow key={modelID} providerID={providerID} modelID={modelID} onSaved={onSaved} />
+          <ModelPriceRow key={modelID} providerID={providerID} modelID={modelID} list={list} />
         ))}
       </div>
     </>
@@ -103,26 +100,36 @@ const RATES: { rate: keyof PriceDraft; slug: string; label: string; example: str
 function ModelPriceRow({
   providerID,
   modelID,
-  onSaved,
+  list,
 }: {
   providerID: string;
   modelID: string;
-  onSaved: OnSaved;
+  list: PriceList;
 }) {
   const [open, setOpen] = useState(false);
-  const [draft, setDraft] = useState(EMPTY_PRICE_DRAFT);
+  const writing = useWriting(`price of ${providerID}/${modelID}`, EMPTY_PRICE_DRAFT);
+  const draft = writing.value;
   const [refusedRate, setRefusedRate] = useState<keyof PriceDraft | undefined>();
-  const save = useAction(null, async () => {
-    setRefusedRate(undefined);
-    const reply = await boxApi()
-      .modelsSetPrice({ providerID, modelID, draft })
-      .catch(error =>
-        Promise.reject(new Error(`Couldn't save — ${failureText(error)}. Nothing was changed; try again.`)),
-      );
-    if (reply?.ok) return onSaved(providerID, modelID, reply);
-    setRefusedRate(RATES.find(({ rate }) => rate === reply?.field)?.rate);
-    throw new Error(reply?.message || ACCOUNTS_ERROR_FALLBACK);
-  });
+  const save = useAction(
+    null,
+    async () => {
+      setRefusedRate(undefined);
+      const reply = await boxApi().modelsSetPrice({ providerID, modelID, draft });
+      if (reply?.ok) {
+        writing.forget(draft);
+        return list.onSaved(providerID, modelID, reply);
+      }
+      setRefusedRate(RATES.find(({ rate }) => rate === reply?.field)?.rate);
+      throw new Error(reply?.message || ACCOUNTS_ERROR_FALLBACK);
+    },
+    {
+      reload: list.reload,
+      isDone: ({ unpricedByProvider }: OptimizerPrices) =>
+        !listOf(unpricedByProvider).some(
+          group => group?.providerID === providerID && listOf(group.models).includes(modelID),
+        ),
+    },
+  );
   const fieldId = `price-${providerID}-${modelID}`.replace(/[^\w-]/g, '_');
   const errorAt = (rate: typeof refusedRate) =>
     save.error && refusedRate === rate && <OutcomeLine ok={false} text={save.error} />;
@@ -160,7 +167,7 @@ function ModelPriceRow({
                 invalid={!!errorAt(rate)}
                 footer={errorAt(rate)}
                 onChange={({ target }) => {
-                  setDraft({ ...draft, [rate]: target.value });
+                  writing.change({ ...draft, [rate]: target.value });
                   save.clearError();
                 }}
               />

@@ -10,16 +10,25 @@ import { failureText } from '../../rules/failures.ts';
 import looks from '../looks.module.css';
 import { type Outcome, OutcomeLine, ownEscape } from '../pieces.tsx';
 import type { Turns } from '../use-turns.ts';
-import type { AccountListRow } from './account-rows.ts';
+import type { AccountListRow, Accounts } from './account-rows.ts';
 import styles from './accounts.module.css';
+
+/** Something that changes which models are on offer. */
+export interface AccountChange {
+  act: () => Promise<unknown>;
+  /** Finds the change in what the box holds, for when its answer was lost. */
+  isDone: (held: Accounts) => boolean;
+  /** Runs once it is done. */
+  follow?: () => void;
+}
 
 /** The card, to its rows. All keys are row ids. */
 export interface AccountList extends Turns {
   reload: () => Promise<unknown>;
-  /** To be called instead of `reload` when the user has changed which models are on offer. */
+  /** To be called instead of `reload` when other models may be on offer. */
   reloadModels: () => Promise<unknown>;
-  /** An action whose failure is told at the top of the card. */
-  change: (id: string, change: () => Promise<unknown>) => Promise<void>;
+  /** A failure is told at the top of the card. */
+  change: (id: string, change: AccountChange) => Promise<void>;
   connecting: string | null;
   setConnecting: (id: string | null) => void;
   confirming: string | null;
@@ -60,7 +69,7 @@ const RETRY_TITLES = {
 
 interface RowHeadProps extends RowProps {
   /** What the row takes away once the user has confirmed it; null when it offers nothing of the kind. */
-  removal: { label: string; act: () => Promise<unknown> } | null;
+  removal: (AccountChange & { label: string }) | null;
   /** The row's own buttons. They give way to a retry and to the question before a removal. */
   children: ReactNode;
 }
@@ -77,7 +86,7 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
     setRetried(await outcomeOf(boxApi().accountsRetry(row.id), 'Retry done.', 'Retry failed — try again.'));
     await list.reload();
   };
-  const remove = (act: () => Promise<unknown>) => void list.change(row.id, () => act().finally(stopAsking));
+  const remove = (removal: AccountChange) => void list.change(row.id, removal).then(stopAsking);
 
   return (
     <>
@@ -91,7 +100,7 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
               <Button
                 tone="default"
                 title={RETRY_TITLES[row.kind]}
-                ariaDisabled={busy}
+                ariaDisabled={list.busy !== null}
                 onClick={() => void list.run(row.id, retry)}
               >
                 {busy ? '…' : 'Try again'}
@@ -106,7 +115,7 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
                 <ConfirmInline
                   label={asked.label}
                   busy={busy}
-                  onConfirm={() => remove(asked.act)}
+                  onConfirm={() => remove(asked)}
                   onCancel={stopAsking}
                 />
               </div>

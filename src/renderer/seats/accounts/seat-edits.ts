@@ -6,7 +6,7 @@ import { countOf } from '../../rules/format.ts';
 import { changeSeats } from '../change-seats.ts';
 import { liveSeatReplacement } from '../next-seat.ts';
 import type { Outcome } from '../pieces.tsx';
-import { allSeats } from '../places.ts';
+import { allSeats, findSeat } from '../places.ts';
 import { LAST_SEAT_REMOVE_REASON } from '../seat-words.ts';
 import { useTurns } from '../use-turns.ts';
 
@@ -47,14 +47,16 @@ export function useSeatEdits(view: ProviderView, report: (outcome: Outcome) => v
   const edit = (
     key: string,
     call: () => Promise<unknown>,
+    isDone: (view: ProviderView) => boolean,
     done: string,
     whatFailed: string,
     close?: () => void,
   ) =>
     void run(key, async () => {
-      const failure = await changeSeats(call, whatFailed);
-      report({ ok: !failure, text: failure ?? done });
-      if (!failure) close?.();
+      const ending = await changeSeats(call, { provider, whatFailed, isDone });
+      const text = ending.done ? done : ending.message;
+      if (text !== null) report({ ok: ending.done, text });
+      if (ending.done) close?.();
     });
 
   function setMode(mode: ProviderView['mode']): void {
@@ -63,14 +65,19 @@ export function useSeatEdits(view: ProviderView, report: (outcome: Outcome) => v
       mode === 'auto'
         ? 'Automatic: Brelo now picks a seat for each conversation.'
         : 'Manual: every conversation now uses the seat you choose.';
-    edit('mode', () => boxApi().accountsSetMode({ provider, mode }), done, "Couldn't change the seat mode");
+    const call = () => boxApi().accountsSetMode({ provider, mode });
+    edit('mode', call, held => held.mode === mode, done, "Couldn't change the seat mode");
   }
 
   function rename({ kind, id, draft }: Renaming): void {
     const label = draft.trim();
     if (!label) return;
     const call = () => boxApi().accountsRename({ provider, kind, id, label });
-    edit(`rename:${id}`, call, `Renamed to “${label}”.`, "Couldn't rename", () =>
+    const isDone = ({ accounts }: ProviderView) =>
+      [...accounts, ...accounts.flatMap(({ seats }) => seats)].some(
+        each => each.id === id && each.label === label,
+      );
+    edit(`rename:${id}`, call, isDone, `Renamed to “${label}”.`, "Couldn't rename", () =>
       setRenaming(open => (open?.id === id ? null : open)),
     );
   }
@@ -82,7 +89,8 @@ export function useSeatEdits(view: ProviderView, report: (outcome: Outcome) => v
       : 'Its conversations move to another seat';
     const call = () => boxApi().accountsRemoveSeat({ provider, seatId: seat.id });
     const done = `Removed ${seat.label}. ${after} on their next message.`;
-    edit(`remove:${seat.id}`, call, done, `Couldn't remove ${seat.label}`, () => setRemovingId(null));
+    const isDone = (held: ProviderView) => findSeat(held, seat.id) === null;
+    edit(`remove:${seat.id}`, call, isDone, done, `Couldn't remove ${seat.label}`, () => setRemovingId(null));
   }
 
   return { busy, renaming, setRenaming, removingId, setRemovingId, setMode, rename, remove };

@@ -3,7 +3,7 @@ import { Plus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { ProviderView } from '../../../shared/box-services.ts';
 import { consumeAccountsFocus, refreshAccounts } from '../../foundation/accounts.ts';
-import { nowMs } from '../../foundation/clock.ts';
+import { useNow } from '../../foundation/clock.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
@@ -29,7 +29,7 @@ export function SeatsPanel({ view, openSignal }: { view: ProviderView; openSigna
   const { provider } = view;
   const label = providerLabel(provider);
   const [open, setOpen] = useState(false);
-  const [now] = useState(nowMs);
+  const now = useNow(open);
   const [notice, setNotice] = useState<Outcome | null>(null);
   const [adding, setAdding] = useState<{ accountId?: string; accountLabel?: string } | null>(null);
   const [resigning, setResigning] = useState<ResignTarget | null>(null);

@@ -12,7 +12,7 @@ import { Preparing } from '../sign-in/blocks.tsx';
 import { askProviderAuth } from '../sign-in/connect-flow.ts';
 import { ConnectProvider } from '../sign-in/connect-provider.tsx';
 import { isKeyOnlyAuthProvider } from '../sign-in/sign-in.ts';
-import { UNEXPECTED_RESPONSE } from './account-rows.ts';
+import { type Accounts, UNEXPECTED_RESPONSE } from './account-rows.ts';
 import { RowHead, type RowProps } from './row-controls.tsx';
 import { SeatsPanel } from './seats-panel.tsx';
 
@@ -50,14 +50,18 @@ export function SubscriptionRow({ status, ...props }: RowProps & { status: Subsc
     const reply = await askProviderAuth({ action: 'disconnect', id });
     if (!reply) throw new Error(UNEXPECTED_RESPONSE);
     if (!reply.ok) throw new Error(reply.error || 'Disconnect failed.');
-    setAdded(null);
-    await list.reloadModels();
   }
+  const removal = {
+    label: 'Disconnect',
+    act: disconnect,
+    isDone: ({ statuses }: Accounts) => !statuses.some(held => held.id === id && held.connected),
+    follow: () => setAdded(null),
+  };
 
   const canDisconnect = state.control === 'disconnect';
   return (
     <>
-      <RowHead {...props} removal={canDisconnect ? { label: 'Disconnect', act: disconnect } : null}>
+      <RowHead {...props} removal={canDisconnect ? removal : null}>
         {state.control !== 'none' && (
           <Button
             tone="default"

@@ -55,10 +55,15 @@ export class AddSeat extends SeatSignIn<SeatStatus> {
     if (phase.kind !== 'different-org' || phase.busy || seatId === null) return;
     this.patch(step, { busy: true });
     const confirm = () => boxApi().accountsAddSeatConfirm({ seatId, newAccount: true });
-    const failure = await changeSeats(confirm, "Couldn't create the account");
-    if (failure) {
+    const ending = await changeSeats(confirm, {
+      provider: this.provider,
+      whatFailed: "Couldn't create the account",
+      isDone: view => findSeat(view, seatId) !== null,
+    });
+    if (!ending.done) {
       this.patch(step, { busy: false });
-      useStore.getState().pushAppToast({ tone: 'error', message: failure });
+      const { message } = ending;
+      if (message) useStore.getState().pushAppToast({ tone: 'error', message });
     } else if (!step.ended) {
       this.openId = null;
       await this.finish(seatId, phase.orgName ?? 'the new account', false);

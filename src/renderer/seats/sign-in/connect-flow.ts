@@ -6,13 +6,16 @@ import type {
 } from '../../../shared/accounts.ts';
 import { killPty } from '../../files/terminal/pty-queue.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { createChange } from '../../foundation/change.ts';
 import { nowMs } from '../../foundation/clock.ts';
+import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { CLAUDE_SITE_URL } from '../../rules/hosts.ts';
 import { listOf, numOrNull, textIn } from '../../rules/values.ts';
 import { restartChatEngine } from '../restart-engine.ts';
 import { BAD_CODE_TEXT, type ClaudeLogin, dropLogin, typeCode, watchLogin } from './claude-login.ts';
 import { type CommonPhase, Flow, quietly, type Step } from './flow.ts';
-import { deviceAuthErrorMessage, UNREACHABLE_TEXT } from './sign-in.ts';
+import { deviceAuthErrorMessage, isPollExpired, UNREACHABLE_TEXT } from './sign-in.ts';
 
 const DEVICE_POLL_INTERVAL_MS = 3000;
 /** For the countdown only: it is the box that lets a code expire. */
@@ -23,6 +26,8 @@ const CLAUDE_INSTALL_POLL_INTERVAL_MS = 2000;
 export const CLAUDE_INSTALL_POLL_LIMIT_MS = 300_000;
 const RESTART_POLL_INTERVAL_MS = 3000;
 const RESTART_POLL_LIMIT_MS = 30_000;
+/** A last question that is still unanswered after so long won't help. */
+const LAST_ANSWER_MS = 10_000;
 
 export type ConnectPhase =
   | CommonPhase
@@ -65,10 +70,15 @@ interface PendingLogin {
   cwd: string;
 }
 
+/** A provider has come online. Its card may have been closed meanwhile: whoever lists providers reads them again. */
+export const providersOnline = createChange();
+
 /** The box knows a device sign-in only by its provider: a cancel would hit the one that was started last. */
 const lastStarts = new Map<string, Step>();
 
 export class ConnectFlow extends Flow<ConnectPhase> {
+  private isLeft = false;
+
   constructor(private readonly id: string) {
     super();
   }
@@ -213,16 +223,42 @@ export class ConnectFlow extends Flow<ConnectPhase> {
   /** The chat engine learns of a credential only when it starts. */
   private async apply({ restarted }: { restarted: boolean }): Promise<void> {
     const step = this.enter({ kind: 'applying' });
+    const { boxSeq } = useStore.getState();
     if (!restarted) await quietly(restartChatEngine());
+    // An engine with much to do restarts slowly: the provider's own time begins here.
+    const restartedAt = nowMs();
+    const hasHad = (ms: number) => isPollExpired(restartedAt, nowMs(), ms);
     let asking = false;
     step.every(RESTART_POLL_INTERVAL_MS, async () => {
-      if (step.hasLasted(RESTART_POLL_LIMIT_MS))
-        return this.fail("Saved, but the provider didn't come online. Check the credential and try again.");
-      if (asking) return;
+      if (boxSeq !== useStore.getState().boxSeq) return step.end();
+      const isLast = hasHad(RESTART_POLL_LIMIT_MS);
+      if (asking) return hasHad(RESTART_POLL_LIMIT_MS + LAST_ANSWER_MS) ? this.stayOffline() : undefined;
       asking = true;
       const status = await this.readStatus();
       asking = false;
-      if (status?.connected && !step.ended) this.enter({ kind: 'done' });
+      if (step.ended) return;
+      if (status?.connected) {
+        this.enter({ kind: 'done' });
+        refreshModelCatalog();
+        providersOnline.notify();
+      } else if (isLast) this.stayOffline();
     });
+  }
+
+  private stayOffline(): void {
+    const message = "Saved, but the provider didn't come online. Check the credential and try again.";
+    this.fail(message);
+    if (this.isLeft) useStore.getState().pushAppToast({ tone: 'error', message });
+  }
+
+  override start(): () => void {
+    this.isLeft = false;
+    return super.start();
+  }
+
+  /** A restart goes on without its card. */
+  protected override leave(): void {
+    this.isLeft = true;
+    if (this.phase.kind !== 'applying') super.leave();
   }
 }

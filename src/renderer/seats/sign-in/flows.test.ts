@@ -6,7 +6,7 @@ import type { InstalledApi } from '../../../shared/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { CLAUDE_SIGN_IN_HOST } from '../../rules/hosts.ts';
 import { AddSeat } from './add-seat.ts';
-import { ConnectFlow } from './connect-flow.ts';
+import { ConnectFlow, providersOnline } from './connect-flow.ts';
 import { ResignSeat } from './resign-seat.ts';
 
 const MINUTE = 60_000;
@@ -110,6 +110,32 @@ test.each([
     expect(told).toEqual(ended);
   },
 );
+
+test.each([
+  ['with its card open', false],
+  ['after its card was closed', true],
+])('a provider that needs its whole time after a slow restart comes online, %s', async (_, isClosed) => {
+  const since = Date.now();
+  const heard = vi.fn();
+  const stopHearing = providersOnline.subscribe(heard);
+  box(
+    {
+      opencodeRestart: () => new Promise(resolve => setTimeout(resolve, 20_000, { ok: true })),
+      async opencodeProviderAuth({ action }) {
+        const connected = Date.now() - since >= 49_000;
+        return { action, ok: true, shape: 'api-key', providers: [{ id: 'p', label: 'P', connected }] };
+      },
+    },
+    {},
+  );
+  const { flow, phase, stop } = await connect();
+  void flow.submit('key');
+  await pass(1000);
+  if (isClosed) stop();
+  await pass(MINUTE);
+  expect([phase().kind, heard.mock.calls.length, vi.getTimerCount()]).toEqual(['done', 1, 0]);
+  stopHearing();
+});
 
 test('a link that comes in two pieces is told whole, and a code is typed without its blanks', async () => {
   const { emit, told } = box({}, { start: LOGIN });

@@ -30,8 +30,14 @@ export function useSeatSwitch(view: ProviderView | null, report = toastReport): 
     void run(id, async () => {
       const whatFailed = `Couldn't switch to ${label}`;
       const call = () => boxApi().accountsSetActive({ provider: view.provider, seatId: id });
-      const failure = await changeSeats(call, whatFailed, `${whatFailed}. `);
-      report({ ok: !failure, text: failure ?? `All conversations now use ${label}` });
+      const ending = await changeSeats(call, {
+        provider: view.provider,
+        whatFailed,
+        refusalLead: `${whatFailed}. `,
+        isDone: held => held.activeSeatId === id,
+      });
+      const text = ending.done ? `All conversations now use ${label}` : ending.message;
+      if (text !== null) report({ ok: ending.done, text });
       setConfirmId(null);
     });
   }

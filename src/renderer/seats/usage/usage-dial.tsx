@@ -1,7 +1,7 @@
 /** The ring beside a composer that tells how much of the plan is used, and the table of seats behind it. */
 import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { openAccountsSettings, refreshAccounts, refreshSessionSeat } from '../../foundation/accounts.ts';
-import { nowMs } from '../../foundation/clock.ts';
+import { useNow } from '../../foundation/clock.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
@@ -41,8 +41,9 @@ function DialButton({ providerID, sessionId }: UsageDialProps) {
   const accounts = useStore(state => state.accounts);
   const alwaysShow = useStore(state => state.alwaysShowUsage);
   const sessionSeat = useStore(state => (sessionId ? state.sessionSeats[sessionId] : null));
-  const [now, setNow] = useState(nowMs);
   const [open, setOpen] = useState(false);
+  const [pointed, setPointed] = useState(false);
+  const now = useNow(open || pointed);
   const [resigning, setResigning] = useState<ResignTarget | null>(null);
   const button = useRef<HTMLButtonElement>(null);
 
@@ -60,7 +61,6 @@ function DialButton({ providerID, sessionId }: UsageDialProps) {
   const table = shown && open ? layOutSeatTable(shown) : null;
 
   const toggle = () => {
-    setNow(nowMs());
     if (!open) {
       void refreshAccounts();
       void refreshSessionSeat(sessionId);
@@ -73,8 +73,12 @@ function DialButton({ providerID, sessionId }: UsageDialProps) {
   return (
     <>
       {shown && (
-        // The dial may have stood for hours: its tooltip counts from the moment that it is pointed at.
-        <span className={styles.place} onPointerEnter={() => setNow(nowMs())}>
+        // The dial may have stood for hours: its tooltip counts while it is pointed at.
+        <span
+          className={styles.place}
+          onPointerEnter={() => setPointed(true)}
+          onPointerLeave={() => setPointed(false)}
+        >
           <IconButton
             label="plan usage"
             title={dialTooltip(shown, now)}

@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'react';
 import type { UsageResumeRow, UsageResumeView } from '../../../shared/accounts.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { nowMs } from '../../foundation/clock.ts';
+import { useNow } from '../../foundation/clock.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
@@ -83,14 +83,21 @@ function StoppedList({ onTitle, onClose }: { onTitle: (title: string) => void; o
   const latest = plan.error ? null : plan.data;
   if (!plan.loading && planned !== latest) setPlanned(latest);
 
-  const apply = useAction(null, async () => {
-    const reply = await boxApi()
-      .usageStoppedApply({ selected })
-      .catch(error => Promise.reject(new Error(`Couldn't update — ${failureText(error)}`)));
-    if (reply?.ok && listOf(reply.failed).length === 0) return onClose();
-    void list.reload();
-    throw new Error(reply?.message || "Couldn't update.");
-  });
+  const apply = useAction(
+    null,
+    async () => {
+      const reply = await boxApi().usageStoppedApply({ selected });
+      if (!reply?.ok || listOf(reply.failed).length > 0)
+        throw new Error(reply?.message || "Couldn't update.");
+    },
+    {
+      reload: list.reload,
+      isDone: ({ groups }: UsageResumeView) =>
+        groups.every(({ rows }) =>
+          rows.every(({ armed, conversation }) => armed === selected.includes(conversation)),
+        ),
+    },
+  );
 
   const choose = (id: string, on: boolean) =>
     setChosen(new Set(on ? [...selected, id] : selected.filter(each => each !== id)));
@@ -166,7 +173,7 @@ function StoppedList({ onTitle, onClose }: { onTitle: (title: string) => void; o
         <Button
           tone="primary"
           ariaDisabled={!planned?.canApply || apply.busy}
-          onClick={() => void apply.run()}
+          onClick={() => void apply.run().then(done => done && onClose())}
         >
           {planned?.title ?? (view?.hasArmed ? 'Update' : `Resume ${selected.length} at reset`)}
         </Button>
@@ -188,6 +195,7 @@ interface StoppedRowProps {
 
 function StoppedRow({ row, checked, onChange }: StoppedRowProps) {
   const { name, armed, isNew, snippet, provider, model, window, cost } = row;
+  const now = useNow();
   return (
     <Choice
       type="checkbox"
@@ -212,7 +220,7 @@ function StoppedRow({ row, checked, onChange }: StoppedRowProps) {
         <PlainPill>
           <code>{provider || '—'}</code> {model || '—'}
         </PlainPill>
-        {window && <Pill tone="warn">{limitWords(window, nowMs())}</Pill>}
+        {window && <Pill tone="warn">{limitWords(window, now)}</Pill>}
         {cost && (cost.warm ? <Pill tone="ok">{cost.label}</Pill> : <PlainPill>{cost.label}</PlainPill>)}
       </span>
     </Choice>

@@ -47,9 +47,11 @@ test('a limit stays until the box retires it, and offers what can be done about 
   });
   watch();
   await settle();
-  expect(toasts()).toMatchObject([
-    { message: 'Claude: the 5-hour limit is used up — resets in 2h5m.', tone: 'error', ttl: null },
-  ]);
+  expect(toasts()).toMatchObject([{ tone: 'error', ttl: null }]);
+  render(<p>{toasts()[0]?.message}</p>);
+  screen.getByText('Claude: the 5-hour limit is used up — resets in 2h5m.');
+  await settle(2 * 3_600_000);
+  screen.getByText('Claude: the 5-hour limit is used up — resets in 5m.');
   await press('Keep going at reset');
   expect(openResumeModal).toHaveBeenCalledOnce();
   expect(toasts()).toHaveLength(1);
@@ -57,7 +59,9 @@ test('a limit stays until the box retires it, and offers what can be done about 
   const early = { id: 'a2', key: 'k', level: 'warn', text: 'Codex: 90% used' };
   emit('onUsageAlert', { bootId: 'A', revision: 2, alert: early });
   emit('onUsageAlert', { bootId: 'A', revision: 3, retired: ['a1'] });
-  expect(toasts()).toEqual([{ id: 'usage-alert-a2', message: 'Codex: 90% used.' }]);
+  expect(toasts()).toMatchObject([{ id: 'usage-alert-a2' }]);
+  render(<p>{toasts()[0]?.message}</p>);
+  screen.getByText('Codex: 90% used.');
 });
 
 test.each([

@@ -2,13 +2,15 @@
 import { Bell } from 'lucide-react';
 import { type ReactNode, useEffectEvent } from 'react';
 import type { InstalledApi } from '../../../shared/api.ts';
+import type { BoxReply } from '../../../shared/box-calls.ts';
 import type { UsageAlert, UsageAlertsList } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { nowMs } from '../../foundation/clock.ts';
+import { carryOut } from '../../foundation/carry-out.ts';
+import { nowMs, useNow } from '../../foundation/clock.ts';
 import type { ToastAction } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { onLineBack, type Stops, useSubscriptions } from '../../foundation/subscriptions.ts';
-import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
+import { isUnknownChannelError } from '../../rules/failures.ts';
 import { formatResetAt, formatWindowReset } from '../../rules/reset-words.ts';
 import { createAlertQueue } from './alert-queue.ts';
 import styles from './usage-alerts.module.css';
@@ -35,22 +37,30 @@ const toastLine = (icon: ReactNode, text: string): ReactNode => (
 async function remindAtReset(alert: UsageAlert, sessionID: string): Promise<void> {
   const { pushAppToast, dismissAppToast } = useStore.getState();
   dismissAppToast(toastId(alert.id));
-  try {
-    const { ok, fireAt, message } = (await boxApi().usageRemindAtReset({ key: alert.key, sessionID })) ?? {};
-    if (ok) {
-      const line = toastLine(<Bell />, `Reminder set for ${formatResetAt(fireAt, nowMs())}.`);
-      pushAppToast({ message: line });
-    } else {
-      pushAppToast({ tone: 'error', message: message || "Couldn't set a reminder." });
-    }
-  } catch (error) {
-    pushAppToast({ tone: 'error', message: failureText(error, "Couldn't set a reminder") });
+  let reply: BoxReply<'usage:remind-at-reset'> | undefined;
+  const ending = await carryOut(
+    async () => {
+      reply = await boxApi().usageRemindAtReset({ key: alert.key, sessionID });
+    },
+    { whatFailed: "Couldn't set a reminder" },
+  );
+  if (reply?.ok) {
+    const line = toastLine(<Bell />, `Reminder set for ${formatResetAt(reply.fireAt, nowMs())}.`);
+    pushAppToast({ message: line });
+  } else if (ending.done || ending.message) {
+    const message = (ending.done ? reply?.message : ending.message) || "Couldn't set a reminder.";
+    pushAppToast({ tone: 'error', message });
   }
 }
 
+/** Counts down for as long as the toast stands. */
+function AlertWords({ text, resetsAt }: UsageAlert) {
+  const reset = formatWindowReset(resetsAt, useNow());
+  return `${text}${reset ? ` — ${reset}` : ''}.`;
+}
+
 function showAlert(alert: UsageAlert, { activeSessionId, openResumeModal }: AlertContext): void {
-  const reset = formatWindowReset(alert.resetsAt, nowMs());
-  const toast = { id: toastId(alert.id), message: `${alert.text}${reset ? ` — ${reset}` : ''}.` };
+  const toast = { id: toastId(alert.id), message: <AlertWords {...alert} /> };
   const { pushAppToast, dismissAppToast } = useStore.getState();
   // A watcher before this one may have left it standing.
   dismissAppToast(toast.id);
