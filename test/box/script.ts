@@ -51,6 +51,8 @@ export type Step =
   | { subagent: string; agent?: string; prompt?: string; steps: Step[] }
   | JobScript
   | { show: Shown }
+  /** Puts a file with this name out for the user. */
+  | { handOver: string; content: string }
   /** Asks for a handoff with this goal. */
   | { handoff: string }
   /** The conversation has grown so long that the box does what its handoff mode says. */

@@ -88,6 +88,27 @@ test('files land in the folder that was typed here, also when Escape ended the t
   );
   expect(saved).toBe(join(folder, 'report.txt'));
 
+  await page.keyboard.press('Escape');
+  const exportInvoices = async () => {
+    await promptField(page).fill('Export the invoices');
+    await promptField(page).press('Enter');
+  };
+  await exportInvoices();
+  await page.getByText('AI sent you a file').waitFor();
+  expect(existsSync(join(folder, 'invoices.csv'))).toBe(false);
+  await open('Files');
+  await page.getByLabel('Auto-save files the AI sends').check();
+  await page.keyboard.press('Escape');
+  await settings().waitFor({ state: 'detached' });
+  await exportInvoices();
+  await page.getByText(`saved to ${folder}`).waitFor();
+  expect(readFileSync(join(folder, 'invoices.csv'), 'utf8')).toContain('12.50');
+  // A file that can't be fetched isn't called saved, whatever the box says.
+  const lineDown = box.fail('GET /api/download', 'gone');
+  await exportInvoices();
+  await page.getByText('AI sent you a file').waitFor();
+  lineDown();
+
   await open('Files');
   await field.fill('somewhere');
   await field.blur();

@@ -108,7 +108,8 @@ export function dateFormat(locale: string | undefined, options: Intl.DateTimeFor
   };
 }
 
-const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
+/** The page's one notation of a time of day, "09:05". */
+const CLOCK = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
 
 /** When a limit resets, in the user's locale: today, this week, later. */
 export const RESET_TIME_FMT = dateFormat(undefined, CLOCK);
@@ -119,6 +120,14 @@ export const RESET_DATE_TIME_FMT = dateFormat(undefined, {
   day: 'numeric',
   ...CLOCK,
 });
+
+const MOMENT_FMT = dateFormat(undefined, { month: 'short', day: 'numeric', ...CLOCK });
+
+/** "Dec 26, 09:05", or nothing for what is no time. */
+export function formatMoment(at: number | string | null | undefined): string {
+  const ms = new Date(at ?? Number.NaN).getTime();
+  return Number.isNaN(ms) ? '' : MOMENT_FMT.format(ms);
+}
 
 /** "09:05", or nothing for what is no time. */
 export function formatClockTime(ms: number | null | undefined): string {

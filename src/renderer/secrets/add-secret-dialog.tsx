@@ -15,7 +15,8 @@ import {
   type AddDraft,
   buildAddInput,
   canAddSecret,
-  findSlotConflict,
+  isInSlotOf,
+  isStored,
   isWrongKey,
   KEY_ERROR,
   SAVE_FAILED,
@@ -31,12 +32,15 @@ const SCOPES = [
 
 interface AddSecretDialogProps {
   secrets: SecretMeta[];
+  reload: () => Promise<SecretMeta[] | null>;
   onClose: () => void;
-  onAdded: () => void;
 }
 
-/** Mounted for each opening, so that no typed value outlasts it. */
-export function AddSecretDialog({ secrets, onClose, onAdded }: AddSecretDialogProps) {
+/**
+ * Mounted for each opening, so that no typed value outlasts it. Closed while it saves, it goes on, and a toast tells
+ * of a failure.
+ */
+export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogProps) {
   const projects = useStore(state => state.projects);
   const chats = useMemo(
     () => listChatWindows(projects).map(({ sessionID, label }) => ({ value: sessionID, label })),
@@ -57,21 +61,23 @@ export function AddSecretDialog({ secrets, onClose, onAdded }: AddSecretDialogPr
     project: names.some(({ value }) => value === typed.project) ? typed.project : '',
     sessionID: chats.some(({ value }) => value === typed.sessionID) ? typed.sessionID : '',
   };
-  const add = useAction(null, () =>
-    saveSecret(boxApi().secretsSet(buildAddInput(draft)), draft.value, SAVE_FAILED),
+  const add = useAction(
+    null,
+    () => saveSecret(boxApi().secretsSet(buildAddInput(draft)), draft.value, SAVE_FAILED),
+    { reload, isDone: (held: SecretMeta[]) => isStored(held, secrets, isInSlotOf(draft)) },
   );
   const change = (fields: Partial<AddDraft>) => {
     setTyped({ ...typed, ...fields });
     add.clearError();
   };
   const canAdd = canAddSecret(draft);
-  const isTaken = canAdd && findSlotConflict(secrets, draft) !== undefined;
+  const isTaken = canAdd && secrets.some(isInSlotOf(draft));
   const submit = async () => {
-    if (canAdd && (await add.run())) onAdded();
+    if (canAdd && (await add.run())) onClose();
   };
 
   return (
-    <Modal label="Add secret" onDismiss={add.busy ? undefined : onClose}>
+    <Modal label="Add secret" onDismiss={onClose}>
       <div className={styles.dialog}>
         <h2>Add secret</h2>
         <div className={styles.scope}>
@@ -135,8 +141,8 @@ export function AddSecretDialog({ secrets, onClose, onAdded }: AddSecretDialogPr
         )}
         {add.error && <ErrorLine message={add.error} />}
         <div className={styles.footer}>
-          <Button tone="default" disabled={add.busy} onClick={onClose}>
-            Cancel
+          <Button tone="default" onClick={onClose}>
+            {add.busy ? 'Close' : 'Cancel'}
           </Button>
           <Button tone="primary" disabled={!canAdd} ariaDisabled={add.busy} onClick={submit}>
             {add.busy ? 'Saving…' : isTaken ? 'Replace' : 'Save'}

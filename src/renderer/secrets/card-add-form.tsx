@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { SecretInput, SecretScope } from '../../shared/box-services.ts';
+import type { SecretInput, SecretMeta, SecretScope } from '../../shared/box-services.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
@@ -8,7 +8,7 @@ import { Select } from '../foundation/kit/select.tsx';
 import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { onEnter, VALUE_NOTE, ValueField } from './parts.tsx';
-import { isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
+import { isStored, isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
 import styles from './secrets.module.css';
 
 const SCOPES = [
@@ -25,11 +25,15 @@ interface CardAddFormProps {
   onScope: (scope: SecretScope) => void;
   /** Fails with the words to show. */
   onSave: (input: SecretInput) => Promise<void>;
+  /** What the chat can use now. */
+  secrets: SecretMeta[];
+  reload: () => Promise<SecretMeta[] | null>;
   onClose: () => void;
 }
 
 /** A new secret from within a chat. For "this project" the box finds the project through the chat. */
-export function CardAddForm({ sessionId, asked, scope, onScope, onSave, onClose }: CardAddFormProps) {
+export function CardAddForm(props: CardAddFormProps) {
+  const { sessionId, asked, scope, onScope, onSave, secrets, reload, onClose } = props;
   const [key, setKey] = useState(asked?.key ?? '');
   const [value, setValue] = useState('');
   const [hint, setHint] = useState('');
@@ -40,14 +44,21 @@ export function CardAddForm({ sessionId, asked, scope, onScope, onSave, onClose 
     takeFocus((asked ? valueField : keyField).current);
   }, [asked]);
 
-  const save = useAction(null, () =>
-    onSave({
-      key,
-      value,
-      scope,
-      sessionID: scope === 'shared' ? null : sessionId,
-      hint: hint.trim() || undefined,
-    }),
+  const save = useAction(
+    null,
+    () =>
+      onSave({
+        key,
+        value,
+        scope,
+        sessionID: scope === 'shared' ? null : sessionId,
+        hint: hint.trim() || undefined,
+      }),
+    {
+      reload,
+      isDone: (held: SecretMeta[]) =>
+        isStored(held, secrets, secret => secret.scope === scope && secret.key === key),
+    },
   );
   const canSave = isValidSecretKey(key) && value !== '';
   const submit = async () => {

@@ -1,6 +1,6 @@
 /** What a secret may be called, how it is found, and what adding or editing one sends to the box. */
 import type { SecretInput, SecretMeta, SecretPatch, SecretScope } from '../../shared/box-services.ts';
-import { messageOf, wordsFor } from '../rules/failures.ts';
+import { isUnanswered, messageOf, wordsFor } from '../rules/failures.ts';
 import { isNonEmptyText, isObj, listOf, strOrNull } from '../rules/values.ts';
 
 const KEY_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
@@ -79,15 +79,14 @@ export const buildAddInput = ({ scope, project, sessionID, key, value, hint }: A
   hint: hint.trim() || undefined,
 });
 
-/** The secret whose value this one would replace. */
-export const findSlotConflict = (secrets: SecretMeta[], draft: AddDraft): SecretMeta | undefined =>
-  secrets.find(
-    ({ scope, key, project, sessionID }) =>
-      scope === draft.scope &&
-      key === draft.key &&
-      (scope !== 'project' || project === draft.project) &&
-      (scope !== 'session' || sessionID === draft.sessionID),
-  );
+/** Finds the secret that this one is, or whose value it would replace. */
+export const isInSlotOf =
+  (draft: AddDraft) =>
+  ({ scope, key, project, sessionID }: SecretMeta): boolean =>
+    scope === draft.scope &&
+    key === draft.key &&
+    (scope !== 'project' || project === draft.project) &&
+    (scope !== 'session' || sessionID === draft.sessionID);
 
 export interface EditorDraft {
   key: string;
@@ -113,13 +112,37 @@ export function editorState(secret: SecretMeta, draft: EditorDraft) {
 
 export const SAVE_FAILED = "Couldn't save this secret.";
 
+const isNewer = (secret: SecretMeta, before: SecretMeta | undefined): boolean =>
+  !before || secret.updatedAt !== before.updatedAt;
+
+/** Whether the box has stored this secret between the two readings of its list. */
+export function isStored(held: SecretMeta[], before: SecretMeta[], isIt: (secret: SecretMeta) => boolean) {
+  const stored = held.find(isIt);
+  return stored !== undefined && isNewer(stored, before.find(isIt));
+}
+
+/** The same for a change of a secret that read `before`. */
+export function isPatched(held: SecretMeta[], before: SecretMeta, { key, hint, value }: SecretPatch) {
+  const secret = held.find(({ id }) => id === before.id);
+  return (
+    secret !== undefined &&
+    secret.key === (key ?? before.key) &&
+    (secret.hint ?? '') === (hint ?? before.hint ?? '') &&
+    (value === undefined || isNewer(secret, before))
+  );
+}
+
 /** Fails with words that can be shown: the box's own, unless they quote the value. */
 export async function saveSecret(
   call: Promise<{ ok: boolean; error?: string }>,
   value: string | undefined,
   fallback: string,
 ): Promise<void> {
-  const reply = await call.catch(error => ({ ok: false, error: wordsFor(error, fallback) }));
+  const reply = await call.catch(error => {
+    // Whoever asked has yet to find out whether it was stored.
+    if (isUnanswered(error)) throw error;
+    return { ok: false, error: wordsFor(error, fallback) };
+  });
   if (reply?.ok !== false) return;
   const words = messageOf(reply.error) || fallback;
   // A value of a few letters is found in any sentence.

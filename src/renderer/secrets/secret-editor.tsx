@@ -12,7 +12,7 @@ import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { countOf, relativeAge } from '../rules/format.ts';
 import { onEnter, useFocusBack, VALUE_NOTE, ValueField } from './parts.tsx';
-import { type EditorDraft, editorState, secretScopeLabel } from './rules.ts';
+import { type EditorDraft, editorState, isPatched, secretScopeLabel } from './rules.ts';
 import styles from './secrets.module.css';
 
 interface SecretEditorProps {
@@ -22,6 +22,7 @@ interface SecretEditorProps {
   overriddenIn?: number;
   /** Fails with the words to show. */
   onSave: (patch: SecretPatch) => Promise<void>;
+  reload: () => Promise<SecretMeta[] | null>;
   onClose: () => void;
   onDelete?: () => void;
 }
@@ -31,6 +32,7 @@ export function SecretEditor({
   layout = 'stack',
   overriddenIn = 0,
   onSave,
+  reload,
   onClose,
   onDelete,
 }: SecretEditorProps) {
@@ -43,7 +45,10 @@ export function SecretEditor({
     value: '',
   });
   const { renamed, keyError, canSave, patch } = editorState(opened, draft);
-  const save = useAction(null, () => onSave(patch));
+  const save = useAction(null, () => onSave(patch), {
+    reload,
+    isDone: (held: SecretMeta[]) => isPatched(held, opened, patch),
+  });
   const { busy } = save;
   const change = (fields: Partial<EditorDraft>) => {
     setDraft({ ...draft, ...fields });

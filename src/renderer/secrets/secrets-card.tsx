@@ -16,6 +16,9 @@ import { matchesQuery, saveSecret, secretScopeLabel } from './rules.ts';
 import { SecretEditor } from './secret-editor.tsx';
 import styles from './secrets.module.css';
 
+/** For a failure that has no words of its own. */
+const SAVE_FAILED = 'save failed';
+
 interface SecretsCardProps {
   /** Null until the box has answered. */
   secrets: SecretMeta[] | null;
@@ -26,14 +29,14 @@ interface SecretsCardProps {
   /** Another one at each asking, so that the same name can be asked for twice. */
   request?: object | null;
   className: string | undefined;
-  /** The box holds something new: ends when the list shows it. */
-  onChanged: () => Promise<unknown>;
+  /** Reads the list again, and answers it when it shows. */
+  reload: () => Promise<SecretMeta[] | null>;
   onDelete: (id: string) => void;
   onClose: () => void;
 }
 
 export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
-  const { secrets, error, sessionId, prefillKey, request, onChanged } = props;
+  const { secrets, error, sessionId, prefillKey, request, reload } = props;
   const [adding, setAdding] = useState(Boolean(prefillKey));
   const [scope, setScope] = useState<SecretScope>('shared');
   const [query, setQuery] = useState('');
@@ -50,10 +53,6 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
     setAdding(true);
   }, [prefillKey, request]);
 
-  const save = async (call: Parameters<typeof saveSecret>[0], value: string | undefined) => {
-    await saveSecret(call, value, 'save failed');
-    void onChanged();
-  };
   const visible = secrets?.filter(secret => secret.id === editingId || matchesQuery(secret, query));
 
   return (
@@ -80,7 +79,9 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
           asked={asked}
           scope={scope}
           onScope={setScope}
-          onSave={input => save(boxApi().secretsSet(input), input.value)}
+          secrets={secrets ?? []}
+          reload={reload}
+          onSave={input => saveSecret(boxApi().secretsSet(input), input.value, SAVE_FAILED)}
           onClose={() => {
             setAdding(false);
             setAsked(null);
@@ -124,7 +125,10 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
               {secret.id === editingId && (
                 <SecretEditor
                   secret={secret}
-                  onSave={patch => save(boxApi().secretsUpdate(secret.id, patch), patch.value)}
+                  reload={reload}
+                  onSave={patch =>
+                    saveSecret(boxApi().secretsUpdate(secret.id, patch), patch.value, SAVE_FAILED)
+                  }
                   onClose={() => setEditingId(held => (held === secret.id ? null : held))}
                 />
               )}

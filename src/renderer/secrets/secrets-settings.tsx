@@ -61,17 +61,23 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   const [query, setQuery] = useState('');
   const [filter, setFilter] = useState<ScopeFilter>('all');
   const [editingId, setEditingId] = useState<string | null>(null);
-  const [adding, setAdding] = useState(false);
+  /** Another one at each opening. */
+  const [adding, setAdding] = useState<object | null>(null);
   const [deletion, setDeletion] = useState<Deletion | null>(null);
   const addButton = useRef<HTMLButtonElement>(null);
-  const deleting = useAction(null, async () => {
+  const deleting = useAction(null, all.remove);
+  async function onDelete(): Promise<void> {
     if (!deletion) return;
-    await all.remove(deletion.secrets);
+    all.dismissError();
+    const isDone = await deleting.run(deletion.secrets);
+    // It may have been closed meanwhile, and another one opened.
+    setDeletion(held => (held === deletion ? null : held));
+    if (!isDone) return;
     setEditingId(null);
-    setDeletion(null);
     // The button that asked has gone with its row.
     addButton.current?.focus({ preventScroll: true });
-  });
+  }
+  const actionError = deleting.error ?? all.actionError;
   useAgeTick();
 
   const counts = useMemo(() => countByScope(secrets, query), [secrets, query]);
@@ -96,6 +102,7 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
             layout="grid"
             overriddenIn={overriddenInCount(secrets, secret, projects)}
             onSave={patch => all.update(secret, patch)}
+            reload={list.reload}
             onClose={() => setEditingId(held => (held === secret.id ? null : held))}
             onDelete={() => setDeletion(deletionOf(secret))}
           />
@@ -161,7 +168,7 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
           value={filter}
           onChange={setFilter}
         />
-        <Button tone="primary" buttonRef={addButton} onClick={() => setAdding(true)}>
+        <Button tone="primary" buttonRef={addButton} onClick={() => setAdding({})}>
           + Add secret
         </Button>
       </div>
@@ -178,9 +185,16 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
           until it can.
         </p>
       )}
-      {all.actionError && (
-        <Failure key={all.actionError} text={all.actionError} ref={comeIntoSight}>
-          <Button tone="ghost" size="sm" onClick={all.dismissError}>
+      {actionError && (
+        <Failure key={actionError} text={actionError} ref={comeIntoSight}>
+          <Button
+            tone="ghost"
+            size="sm"
+            onClick={() => {
+              deleting.clearError();
+              all.dismissError();
+            }}
+          >
             Dismiss
           </Button>
         </Failure>
@@ -235,11 +249,8 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
       {adding && (
         <AddSecretDialog
           secrets={secrets}
-          onClose={() => setAdding(false)}
-          onAdded={() => {
-            setAdding(false);
-            void all.changed();
-          }}
+          reload={list.reload}
+          onClose={() => setAdding(held => (held === adding ? null : held))}
         />
       )}
       <ConfirmModal
@@ -247,8 +258,9 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
         title={deletion?.title ?? ''}
         body={deletion?.body}
         confirmLabel={deleting.busy ? 'Deleting…' : deletion?.confirmLabel}
-        onConfirm={deleting.run}
-        onCancel={() => deleting.busy || setDeletion(null)}
+        cancelLabel={deleting.busy ? 'Close' : undefined}
+        onConfirm={onDelete}
+        onCancel={() => setDeletion(null)}
       />
     </div>
   );

@@ -4,7 +4,7 @@ import type { SecretMeta, SecretPatch, SecretSessionInfo } from '../../shared/bo
 import { boxApi } from '../foundation/api.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useRead } from '../foundation/use-read.ts';
-import { wordsFor } from '../rules/failures.ts';
+import { isUnanswered, wordsFor } from '../rules/failures.ts';
 import { countOf } from '../rules/format.ts';
 import { recordOf } from '../rules/values.ts';
 import { type ChatWindow, sessionsWithoutWindow } from './groups.ts';
@@ -38,27 +38,31 @@ export function useAllSecrets() {
     { everyMs: POLL_MS },
   );
 
-  const changed = () => {
-    setActionError(null);
-    return list.reload();
-  };
+  const update = ({ id }: SecretMeta, patch: SecretPatch): Promise<void> =>
+    saveSecret(boxApi().secretsUpdate(id, patch), patch.value, SAVE_FAILED);
 
-  async function update({ id }: SecretMeta, patch: SecretPatch): Promise<void> {
-    await saveSecret(boxApi().secretsUpdate(id, patch), patch.value, SAVE_FAILED);
-    await changed();
-  }
-
-  /** One after the other, whatever becomes of each. */
+  /** One after the other, whatever becomes of each, until the box falls silent. Fails with the words to show. */
   async function remove(secrets: SecretMeta[]): Promise<void> {
-    const failures: string[] = [];
-    for (const { id } of secrets)
-      await boxApi()
-        .secretsDelete(id)
-        .catch(error => failures.push(wordsFor(error, REQUEST_FAILED)));
-    await changed();
-    if (failures.length === 0) return;
-    setActionError(
-      `Couldn't delete ${failures.length} of ${countOf(secrets.length, 'secret')} (${failures.at(-1)}). They are still on the server.`,
+    const kept = new Set(secrets.map(({ id }) => id));
+    let failure: unknown = null;
+    for (const { id } of secrets) {
+      try {
+        await boxApi().secretsDelete(id);
+        kept.delete(id);
+      } catch (error) {
+        failure = error;
+        if (isUnanswered(error)) break;
+      }
+    }
+    const held = await list.reload();
+    const left = held ? held.filter(({ id }) => kept.has(id)).length : kept.size;
+    if (failure === null || left === 0) return;
+    const outcome =
+      held || !isUnanswered(failure)
+        ? 'They are still on the server.'
+        : 'Your server may have deleted them all the same.';
+    throw new Error(
+      `Couldn't delete ${left} of ${countOf(secrets.length, 'secret')} (${wordsFor(failure, REQUEST_FAILED)}). ${outcome}`,
     );
   }
 
@@ -78,7 +82,6 @@ export function useAllSecrets() {
     chats,
     actionError,
     dismissError: () => setActionError(null),
-    changed,
     update,
     remove,
     openChat,

@@ -182,7 +182,7 @@ test('the general page offers updates, restores windows and frees space', async 
   await click('Delete to free space');
   await click('Delete');
   await screen.findByText('Freed 3 GB of disk space');
-  expect(screen.queryByText('Delete to free space')).toBeNull();
+  await waitFor(() => expect(screen.queryByText('Delete to free space')).toBeNull());
   expect(box.requests.filter(({ name }) => name === 'POST /api/upgrade/reclaim')).toHaveLength(2);
 });
 
@@ -209,7 +209,7 @@ test('extensions are saved, a failure says so, and drafts outlast a look at anot
   await waitFor(() => expect(box.state.settings.launchers[0]!.flags[0]!.value).toBe(true));
   box.fail('launchers:set-flag', 'no');
   await userEvent.click(input('Skip permissions'));
-  await screen.findByText("Couldn't save launcher flag.");
+  await screen.findByText("Couldn't save launcher flag: no");
   await waitFor(() => expect(input('Skip permissions').checked).toBe(true));
 
   const honest = box.answer('forge:disconnect', () => ({ ok: false, error: 'locked' }));

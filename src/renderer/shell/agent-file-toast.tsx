@@ -14,15 +14,29 @@ const NAME_MAX = 100;
 const NAME_HEAD = 60;
 const NAME_TAIL = 30;
 
-export function AgentFileText({ file: { name, size, autoPulled, localPath } }: { file: AgentFile }) {
+/** Into the folder that its user has chosen. While `mayShow` says no, the file's toast has become another's. */
+export async function saveAgentFile(file: AgentFile, mayShow = () => true): Promise<void> {
+  const { setAgentFileToast, pushAppToast } = useStore.getState();
+  const show = (shown: AgentFile | null) => mayShow() && setAgentFileToast(shown);
+  try {
+    const localPath = await boxApi().agentPullFile(file.remotePath);
+    // Without a path the browser saves it, and tells so itself.
+    show(localPath ? { ...file, localPath } : null);
+  } catch {
+    show(file);
+    pushAppToast({ tone: 'error', message: 'Download failed — tap Save to retry' });
+  }
+}
+
+export function AgentFileText({ file: { name, size, localPath } }: { file: AgentFile }) {
   const sizeText = formatBytes(size ?? 0);
   const folder = describeSavedFile(localPath)?.dir || 'Downloads';
   return (
     <>
-      {autoPulled ? '✓' : '↓'}{' '}
+      {localPath ? '✓' : '↓'}{' '}
       <span className={styles.file}>{truncateMiddle(name, NAME_MAX, NAME_HEAD, NAME_TAIL)}</span>
       {sizeText && ` · ${sizeText}`}
-      <span className={styles.aside}>{autoPulled ? ` · saved to ${folder}` : ' — AI sent you a file'}</span>
+      <span className={styles.aside}>{localPath ? ` · saved to ${folder}` : ' — AI sent you a file'}</span>
     </>
   );
 }
@@ -33,18 +47,8 @@ export function useAgentFileActions(file: AgentFile | null): ToastAction[] {
   const save = async () => {
     if (!file || saving) return;
     setSaving(true);
-    const { setAgentFileToast, pushAppToast } = useStore.getState();
-    try {
-      const localPath = await boxApi().agentPullFile(file.remotePath);
-      // Another file may have taken its place meanwhile.
-      if (useStore.getState().agentFileToast === file) {
-        setAgentFileToast(localPath ? { ...file, autoPulled: true, localPath } : null);
-      }
-    } catch {
-      pushAppToast({ tone: 'error', message: 'Download failed — tap Save to retry' });
-    } finally {
-      setSaving(false);
-    }
+    await saveAgentFile(file, () => useStore.getState().agentFileToast === file);
+    setSaving(false);
   };
 
   const reveal = (localPath: string) => {
@@ -55,6 +59,7 @@ export function useAgentFileActions(file: AgentFile | null): ToastAction[] {
   };
 
   const localPath = file?.localPath;
-  if (!file?.autoPulled) return [{ label: saving ? 'Saving…' : 'Save', onClick: save, disabled: saving }];
-  return localPath ? [{ label: 'Reveal', onClick: () => reveal(localPath) }] : [];
+  return localPath
+    ? [{ label: 'Reveal', onClick: () => reveal(localPath) }]
+    : [{ label: saving ? 'Saving…' : 'Save', onClick: save, disabled: saving }];
 }

@@ -257,7 +257,7 @@ export function Shell() {
             desktopRestarting={flows.desktopRestarting}
             onUpdateServer={flows.askServerUpdate}
             onUpdateDesktop={flows.runDesktopDownload}
-            onUpdateTool={flows.runCliUpdate}
+            onUpdateTool={flows.updateTool}
             onShowWhatsNew={entry => {
               setSettingsOpen(false);
               news.showEntry(entry);

@@ -8,10 +8,12 @@ const SERVER_CHECK_TIMEOUT_MS = 15_000;
 const rejectAfter = (ms: number) =>
   new Promise<never>((_, reject) => setTimeout(() => reject(new Error('timeout')), ms));
 
-/** Looks for updates of the app and of the box, and puts what it finds into the store. Never rejects. */
-export async function refreshUpdateTargets(
-  versions: { clientVersion?: string | null; serverVersion?: string | null } = {},
-): Promise<UpdateTarget[]> {
+interface Versions {
+  clientVersion?: string | null;
+  serverVersion?: string | null;
+}
+
+async function lookForUpdates(versions: Versions): Promise<UpdateTarget[]> {
   const api = installedApi();
   const askBox = async () =>
     api.serverUpdateCheck
@@ -23,7 +25,20 @@ export async function refreshUpdateTargets(
     askBox().catch(() => null),
     askDesktop().catch(() => ({ supported: false, available: false, version: null })),
   ]);
-  const targets = buildUpdateTargets({ ...versions, serverCheck, desktopCheck });
+  return buildUpdateTargets({ ...versions, serverCheck, desktopCheck });
+}
+
+/** Looks for updates of the app and of the box, and puts what it finds into the store. Never rejects. */
+export async function refreshUpdateTargets(versions: Versions = {}): Promise<UpdateTarget[]> {
+  const targets = await lookForUpdates(versions);
+  useStore.getState().setUpdateTargets(targets);
+  return targets;
+}
+
+/** The same after a change of the box. When that doesn't answer, its rows stay, and this is null. */
+export async function recheckBox(versions: Versions): Promise<UpdateTarget[] | null> {
+  const targets = await lookForUpdates(versions);
+  if (!targets.some(({ id, ok }) => id === 'server' && ok)) return null;
   useStore.getState().setUpdateTargets(targets);
   return targets;
 }

@@ -5,6 +5,7 @@ import {
   describeUpdateBanner,
   describeUpdateTarget,
   desktopUpdateBusy,
+  ENDS_TURNS,
   planUpdateAll,
 } from './targets.ts';
 
@@ -100,7 +101,11 @@ test.each([
 });
 
 test.each<[string, UpdateTarget[], object]>([
-  ['only quiet tools', [target('codex')], { box: true, desktopInstall: false, needsConfirm: false }],
+  [
+    'quiet tools, which come with an update of the box',
+    [target('codex')],
+    { box: true, desktopInstall: false, needsConfirm: true, confirmBody: [ENDS_TURNS] },
+  ],
   [
     'the app alone',
     [target('desktop', { disruption: 'app-restart' })],
@@ -121,10 +126,7 @@ test.each<[string, UpdateTarget[], object]>([
     {
       box: true,
       desktopDownload: true,
-      confirmBody: [
-        expect.stringContaining('ends every agent turn'),
-        expect.stringContaining('Brelo Desktop will restart'),
-      ],
+      confirmBody: [ENDS_TURNS, expect.stringContaining('Brelo Desktop will restart')],
     },
   ],
   ['what is done by hand', [target('server', { manual: true })], { box: false, needsConfirm: false }],

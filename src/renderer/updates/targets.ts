@@ -11,6 +11,10 @@ export const DESKTOP_DOWNLOAD_URL = `${WEB_HOST}/download`;
 export const DESKTOP_FIXED = { label: 'Brelo Desktop', disruption: 'app-restart' } as const;
 const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;
 
+/** What an update of the box or of its chat engine does to whoever works there. */
+export const ENDS_TURNS =
+  'This restarts opencode, which will end every agent turn currently running in any session. Any unsaved work in a running turn is lost.';
+
 /** A tool on the box, and neither the app nor the box itself. */
 export const isCliTarget = (target: Pick<UpdateTarget, 'id'> | null | undefined): boolean =>
   !!target && target.id !== 'desktop' && target.id !== 'server';
@@ -163,27 +167,16 @@ export interface UpdateAllPlan {
 
 export function planUpdateAll(targets: readonly UpdateTarget[]): UpdateAllPlan {
   const due = actionableTargets(targets);
-  const interrupts = (disruption: UpdateTarget['disruption']) =>
-    due.some(target => target.disruption === disruption);
   const desktop = due.some(({ id }) => id === 'desktop');
-
+  const box = due.some(({ id }) => id !== 'desktop');
   const confirmBody: string[] = [];
-  if (interrupts('ends-turns')) {
-    confirmBody.push(
-      'Updating opencode restarts it, which ends every agent turn currently running. Any unsaved work in a running turn is lost.',
-    );
-  } else if (interrupts('reconnect')) {
-    confirmBody.push('Brelo Server will restart briefly and reconnect on its own.');
-  }
-  if (interrupts('app-restart')) {
-    confirmBody.push('Brelo Desktop will restart itself once Brelo Server is done.');
-  }
-
+  if (box) confirmBody.push(ENDS_TURNS);
+  if (desktop) confirmBody.push('Brelo Desktop will restart itself once Brelo Server is done.');
   return {
     desktopDownload: desktop,
-    box: due.some(({ id }) => id !== 'desktop'),
+    box,
     desktopInstall: desktop,
-    needsConfirm: due.some(({ disruption }) => disruption !== 'none'),
+    needsConfirm: desktop || box,
     confirmBody,
   };
 }

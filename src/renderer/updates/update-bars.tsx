@@ -1,6 +1,6 @@
 import { ConfirmModal } from '../foundation/kit/late-confirm.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { desktopUpdateBusy } from './targets.ts';
+import { desktopUpdateBusy, ENDS_TURNS } from './targets.ts';
 import { UpdateBar } from './update-bar.tsx';
 import type { UpdateFlows } from './use-update-flows.ts';
 
@@ -38,9 +38,9 @@ export const UpdatesBar = ({ flows }: { flows: UpdateFlows }) =>
 export const UpdateQuestions = ({ flows: { question, answer } }: { flows: UpdateFlows }) => (
   <>
     <ConfirmModal
-      open={question?.about === 'server'}
-      title="Update Brelo Server?"
-      body="This restarts opencode, which will end every agent turn currently running in any session. Any unsaved work in a running turn is lost."
+      open={question?.about === 'server' || question?.about === 'tool'}
+      title={`Update ${question?.about === 'tool' ? question.target.label : 'Brelo Server'}?`}
+      body={ENDS_TURNS}
       confirmLabel="Update & restart"
       confirmTone="primary"
       onConfirm={() => answer(true)}

@@ -1,12 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { UpdateTarget } from '../../shared/box-services.ts';
 import { boxApi } from '../foundation/api.ts';
+import { carryOut } from '../foundation/carry-out.ts';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { failureText, isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { chooseUpdateSkewVariant } from './compatibility.ts';
-import { refreshUpdateTargets } from './refresh.ts';
+import { recheckBox } from './refresh.ts';
 import {
   actionableTargets,
   DESKTOP_DOWNLOAD_URL,
@@ -36,11 +37,15 @@ export interface UpdateFlows {
   question: UpdateQuestion | null;
   answer: (yes: boolean) => void;
   askServerUpdate: () => void;
-  runCliUpdate: (target: UpdateTarget) => void;
+  /** Asks first where it ends the agents' turns. */
+  updateTool: (target: UpdateTarget) => void;
   runDesktopDownload: () => void;
 }
 
-export type UpdateQuestion = { about: 'server' } | { about: 'all'; plan: UpdateAllPlan };
+export type UpdateQuestion =
+  | { about: 'server' }
+  | { about: 'tool'; target: UpdateTarget; run: () => void }
+  | { about: 'all'; plan: UpdateAllPlan };
 
 export function useUpdateFlows({
   card,
@@ -101,16 +106,24 @@ export function useUpdateFlows({
   async function runCliUpdate({ id }: UpdateTarget): Promise<void> {
     if (store().updatingTargetId || boxUpgrading) return;
     begin(id);
-    try {
-      const reply = await boxApi().serverCliUpdate(id);
-      if (reply?.ok === false) store().setTargetUpdateError(id, reply.error || 'Update failed');
-      // Until the new list is there, the old one would offer the same update again.
-      else await refreshUpdateTargets({ clientVersion, serverVersion });
-    } catch (error) {
-      store().setTargetUpdateError(id, messageOf(error) || 'Update failed');
-    } finally {
-      store().setUpdatingTarget(null);
-    }
+    const ending = await carryOut(
+      async () => {
+        const reply = await boxApi().serverCliUpdate(id);
+        return reply?.ok === false ? { ok: false, error: reply.error || 'Update failed' } : reply;
+      },
+      {
+        // Until the new list is there, the old one would offer the same update again.
+        reload: () => recheckBox({ clientVersion, serverVersion }),
+        isDone: targets => !targets.some(target => target.id === id && target.available),
+      },
+    );
+    if (!ending.done) store().setTargetUpdateError(id, ending.message);
+    store().setUpdatingTarget(null);
+  }
+
+  function askIfItEndsTurns(target: UpdateTarget, run: () => void): void {
+    if (target.disruption === 'ends-turns') setQuestion({ about: 'tool', target, run });
+    else run();
   }
 
   async function runDesktopDownload(): Promise<void> {
@@ -175,7 +188,7 @@ export function useUpdateFlows({
     }
     const [first, ...others] = actionableTargets(targets);
     if (first && others.length === 0 && isCliTarget(first)) {
-      void runCliUpdate(first).then(() => tellFailure(first));
+      askIfItEndsTurns(first, () => void runCliUpdate(first).then(() => tellFailure(first)));
       return;
     }
     const plan = planUpdateAll(targets);
@@ -231,10 +244,11 @@ export function useUpdateFlows({
       setQuestion(null);
       if (!yes || !question) return;
       if (question.about === 'server') void applyServerUpdate();
+      else if (question.about === 'tool') question.run();
       else startUpdateAll(question.plan);
     },
     askServerUpdate: () => setQuestion({ about: 'server' }),
-    runCliUpdate,
+    updateTool: target => askIfItEndsTurns(target, () => void runCliUpdate(target)),
     runDesktopDownload,
   };
 }

@@ -6,7 +6,7 @@ import type { Message, Part, ToolPart, TruncationInfo } from '../../../src/share
 import { publishWidget } from '../answers/widgets.ts';
 import type { BoxCore } from '../core.ts';
 import type { JobScript, Line, Shown, Step, ToolCall } from '../script.ts';
-import type { Ask, ChatSession, PermissionAnswer, QuestionAnswer } from '../state.ts';
+import { type Ask, type ChatSession, HOME, type PermissionAnswer, type QuestionAnswer } from '../state.ts';
 import type { Agents } from './agents.ts';
 import { tellContext } from './context.ts';
 import { requestHandoff } from './handoff.ts';
@@ -67,6 +67,7 @@ export class Reply {
     else if ('plan' in step) yield* this.propose(step.plan);
     else if ('subagent' in step) yield* this.subagent(step);
     else if ('show' in step) yield* this.show(step.show);
+    else if ('handOver' in step) this.handOver(step.handOver, step.content);
     else if ('widget' in step) yield* this.widget(step);
     else if ('handoff' in step) {
       const { id } = requestHandoff(core, session, 'agent', step.handoff);
@@ -402,6 +403,16 @@ export class Reply {
       kind: 'widget',
       payload: { ...outcome, sessionId: session.id, messageId: this.message!.info.id },
     });
+  }
+
+  /** The box takes a file for saved as soon as its user wants them all. */
+  private handOver(name: string, content: string): void {
+    const { state } = this.core;
+    const remotePath = `${HOME}/.brelo-outbox/${name}`;
+    state.files.set(remotePath, content);
+    const autoPulled = state.config.allowAgentPush === true;
+    const file = { remotePath, name, size: Buffer.byteLength(content), sessionName: this.session.title };
+    this.core.send({ kind: 'agentFile', payload: { ...file, autoPulled } });
   }
 
   private *show({ path, mime, title = '', width, height, content, until, fails }: Shown): Turn {

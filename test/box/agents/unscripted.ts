@@ -158,6 +158,15 @@ export const CUES: [cue: RegExp, words: string, what: string, steps: Step[]][] =
   ],
   [/\bpicture\b|\bwidget\b/i, 'picture, widget', 'shows a picture and a widget; a film fails', showThings],
   [
+    /\bexport\b/i,
+    'export',
+    'hands over a file',
+    [
+      { handOver: 'invoices.csv', content: 'id,sum\n1,12.50\n2,80.00\n' },
+      { say: 'The invoices lie in `invoices.csv`.\n' },
+    ],
+  ],
+  [
     /\bhand ?off\b/i,
     'hand off',
     'asks for a fresh session',

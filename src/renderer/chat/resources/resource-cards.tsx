@@ -47,7 +47,7 @@ export const OpenResourceCard = ({ resources }: { resources: SessionResources })
         error={resources.secrets.error}
         prefillKey={resources.secretKeyHint}
         request={resources.opened}
-        onChanged={resources.secrets.refresh}
+        reload={resources.secrets.refresh}
         onDelete={resources.secrets.remove}
         onClose={resources.closePanel}
       />

@@ -21,7 +21,7 @@ export interface Resource<Entry> {
   error: string | null;
   /** The entry leaves the list at once, and comes back with the reason when the box keeps it. */
   remove: (id: string) => void;
-  refresh: () => Promise<unknown>;
+  refresh: () => Promise<Entry[] | null>;
 }
 
 interface ResourceSource<Entry> {

@@ -102,6 +102,8 @@ interface ConfirmModalProps {
   confirmLabel: ReactNode;
   confirmTone?: ButtonTone;
   confirmDisabled?: boolean;
+  /** While it is being done, the dialog can only be closed. */
+  cancelLabel?: string;
   /** Neither button closes the dialog: the owner does. */
   onConfirm: () => void;
   onCancel: () => void;
@@ -114,13 +116,14 @@ export const ConfirmModal = ({
   confirmLabel,
   confirmTone = 'danger',
   confirmDisabled,
+  cancelLabel = 'Cancel',
   onConfirm,
   onCancel,
 }: ConfirmModalProps) => (
   <Modal size="sm" open={open} label={title} onDismiss={onCancel}>
     <Question title={title} body={body}>
       <Button tone="default" onClick={onCancel}>
-        Cancel
+        {cancelLabel}
       </Button>
       <Button tone={confirmTone} disabled={confirmDisabled} onClick={onConfirm}>
         {confirmLabel}

@@ -1,5 +1,5 @@
 /** What can be chosen of shared knowledge, and which choices are asked about first. */
-import type { KnowledgeProject, KnowledgeSettings } from '../../../shared/knowledge.ts';
+import type { KnowledgePatch, KnowledgeProject, KnowledgeSettings } from '../../../shared/knowledge.ts';
 
 export interface Option {
   value: string;
@@ -64,6 +64,23 @@ export const withDefault = (options: readonly Option[], value: string): Option[]
 export function savedChoice(project: KnowledgeProject, aspect: Aspect, defaults: Defaults): string {
   const isOwn = project[`${aspect}Override`] ?? project[aspect] !== defaults[aspect];
   return isOwn ? project[aspect] : DEFAULT_VALUE;
+}
+
+/** Whether the box's settings have this change in them. */
+export function holdsPatch(settings: KnowledgeSettings, { projects = {}, ...own }: KnowledgePatch): boolean {
+  const isHeld = (slug: string, aspect: Aspect, wanted: string | null) => {
+    const project = settings.projects.find(each => each.slug === slug);
+    if (!project) return false;
+    return wanted === null
+      ? savedChoice(project, aspect, settings) === DEFAULT_VALUE
+      : project[aspect] === wanted;
+  };
+  return (
+    Object.entries(own).every(([key, wanted]) => settings[key as keyof typeof own] === wanted) &&
+    Object.entries(projects).every(([slug, patch]) =>
+      Object.entries(patch).every(([aspect, wanted]) => isHeld(slug, aspect as Aspect, wanted)),
+    )
+  );
 }
 
 export function outwardNote({ outwardAllowed, outwardReason, repoRules }: KnowledgeProject): string | null {

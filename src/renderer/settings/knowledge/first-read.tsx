@@ -1,10 +1,14 @@
 import { type ReactNode, useState } from 'react';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ErrorLine, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
-import { useRead } from '../../foundation/use-read.ts';
+import { type Read, useRead } from '../../foundation/use-read.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
 import { Intro, Offer } from '../page-parts.tsx';
 import { reasonOf } from './wording.ts';
+
+interface FirstRead<T> extends Pick<Read<T | null>, 'data' | 'reload'> {
+  standIn: ReactNode;
+}
 
 /**
  * Reads what a part of the card is drawn from, and gives what stands in its place until then. `read` answers null
@@ -13,11 +17,12 @@ import { reasonOf } from './wording.ts';
 export function useFirstRead<T>(
   subject: string,
   read: () => Promise<T | null>,
-): { data: T | null; standIn: ReactNode } {
+  everyMs?: number,
+): FirstRead<T> {
   const [attempt, setAttempt] = useState(0);
-  const { data, loading, error } = useRead(`${subject} ${attempt}`, read);
-  if (loading) return { data, standIn: <Intro>Reading {subject}…</Intro> };
-  if (!error || isUnknownChannelError(error)) return { data, standIn: <UpdateBoxNote /> };
+  const { data, loading, error, reload } = useRead(`${subject} ${attempt}`, read, { everyMs, steady: true });
+  if (loading) return { data, reload, standIn: <Intro>Reading {subject}…</Intro> };
+  if (!error || isUnknownChannelError(error)) return { data, reload, standIn: <UpdateBoxNote /> };
   const standIn = (
     <Offer text={<ErrorLine message={`Couldn't read ${subject}: ${reasonOf(error)}`} />}>
       <Button tone="default" onClick={() => setAttempt(attempt + 1)}>
@@ -25,5 +30,5 @@ export function useFirstRead<T>(
       </Button>
     </Offer>
   );
-  return { data, standIn };
+  return { data, reload, standIn };
 }

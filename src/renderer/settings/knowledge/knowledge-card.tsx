@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import type { KnowledgePatch, KnowledgeSettings } from '../../../shared/knowledge.ts';
 import { KNOWLEDGE_WORK_TYPES } from '../../cto/budget/spent-words.ts';
 import { BackgroundStatusLine } from '../../cto/budget/status-line.tsx';
@@ -9,46 +9,38 @@ import { Callout } from '../../foundation/kit/notes.tsx';
 import { comeIntoSight } from '../../foundation/kit/on-mount.ts';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
 import { useAction } from '../../foundation/use-action.ts';
-import { keepSame } from '../../rules/keep-same.ts';
 import { isObj } from '../../rules/values.ts';
 import { Help, Intro, Zone } from '../page-parts.tsx';
-import { useAmended } from '../use-amended.ts';
+import { holdsPatch } from './choices.ts';
 import { useFirstRead } from './first-read.tsx';
 import styles from './knowledge.module.css';
 import { DefaultGroups, ProjectRow } from './policies.tsx';
 import { RecentChanges } from './recent-changes.tsx';
 import { ViewKnowledge } from './view-knowledge.tsx';
-import { describeSaveError, statusLines } from './wording.ts';
+import { explainRejection, statusLines } from './wording.ts';
+
+/** Agents and other devices change them too. */
+const POLL_MS = 10_000;
 
 const settingsIn = (reply: KnowledgeSettings): KnowledgeSettings | null =>
   Array.isArray(reply?.projects) ? { ...reply, projects: reply.projects.filter(row => isObj(row)) } : null;
 
 const readSettings = async () => settingsIn(await boxApi().knowledgeSettingsGet());
 
-async function saveSettings(patch: KnowledgePatch): Promise<KnowledgeSettings> {
-  try {
-    const saved = settingsIn(await boxApi().knowledgeSettingsSet({ patch })) ?? (await readSettings());
-    if (!saved) throw new Error("The box didn't return the settings.");
-    return saved;
-  } catch (error) {
-    throw new Error(describeSaveError(error));
-  }
-}
+const saveSettings = (patch: KnowledgePatch) =>
+  boxApi().knowledgeSettingsSet({ patch }).catch(explainRejection);
 
 export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
-  const { data, standIn } = useFirstRead('the knowledge settings', readSettings);
-  const [settings, amend] = useAmended(data);
+  const { data: settings, reload, standIn } = useFirstRead('the knowledge settings', readSettings, POLL_MS);
   const [done, setDone] = useState<string | null>(null);
-  const {
-    run: save,
-    busy,
-    error,
-  } = useAction("Couldn't save", async (patch: KnowledgePatch, doneText: string) => {
-    setDone(null);
-    const saved = await saveSettings(patch);
-    amend(held => keepSame(held, saved));
-    setDone(doneText);
-  });
+  const { run, busy, error } = useAction("Couldn't save", saveSettings, { reload, isDone: holdsPatch });
+  const save = useCallback(
+    async (patch: KnowledgePatch, doneText: string) => {
+      setDone(null);
+      if (await run(patch)) setDone(doneText);
+    },
+    [run],
+  );
 
   if (!settings) return standIn;
   const { enabled, repoRules, sharing, projects } = settings;

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { KnowledgeChange, KnowledgeChangesPage, KnowledgeProject } from '../../../shared/knowledge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
@@ -6,6 +6,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useAction } from '../../foundation/use-action.ts';
+import { formatMoment } from '../../rules/format.ts';
 import { isObj, textIn } from '../../rules/values.ts';
 import { Help, Intro, Line } from '../page-parts.tsx';
 import { useAmended } from '../use-amended.ts';
@@ -13,8 +14,8 @@ import { useFirstRead } from './first-read.tsx';
 import styles from './knowledge.module.css';
 import {
   changeWhere,
-  describeSaveError,
   describeUndoFailure,
+  explainRejection,
   formatChangeTime,
   kindLabel,
 } from './wording.ts';
@@ -30,13 +31,24 @@ function appendPage(held: KnowledgeChangesPage | null, next: KnowledgeChangesPag
   return { ...next, items: [...(held?.items ?? []), ...next.items.filter(({ id }) => !listed.has(id))] };
 }
 
+async function readPages(count: number): Promise<KnowledgeChangesPage | null> {
+  let held = await readPage({});
+  for (let i = 1; i < count && held?.nextCursor != null; i++) {
+    const next = await readPage({ cursor: held.nextCursor });
+    if (!next) throw new Error("The box didn't return more changes.");
+    held = appendPage(held, next);
+  }
+  return held;
+}
+
 export function RecentChanges({ projects }: { projects: KnowledgeProject[] }) {
-  const { data, standIn } = useFirstRead('recent changes', () => readPage({}));
+  const pages = useRef(1);
+  const { data, reload, standIn } = useFirstRead('recent changes', () => readPages(pages.current));
   const [page, amend] = useAmended(data);
   const more = useAction("Couldn't load more changes", async () => {
-    const next = await readPage({ cursor: page?.nextCursor });
-    if (!next) throw new Error("The box didn't return more changes.");
-    amend(held => appendPage(held, next));
+    const longer = await readPages(pages.current + 1);
+    pages.current += 1;
+    amend(() => longer);
   });
 
   if (!page) return standIn;
@@ -47,7 +59,7 @@ export function RecentChanges({ projects }: { projects: KnowledgeProject[] }) {
     <>
       <ul className={styles.changes}>
         {page.items.map(change => (
-          <ChangeRow key={change.id} change={change} where={changeWhere(change, names)} />
+          <ChangeRow key={change.id} change={change} where={changeWhere(change, names)} reload={reload} />
         ))}
       </ul>
       {page.nextCursor != null && (
@@ -62,20 +74,24 @@ export function RecentChanges({ projects }: { projects: KnowledgeProject[] }) {
 
 /** Returns the box's warning, or "". */
 async function undoChange(id: string): Promise<string> {
-  const reply = await boxApi()
-    .knowledgeUndo({ id })
-    .catch(error => {
-      throw new Error(`Couldn't undo: ${describeSaveError(error)}`);
-    });
+  const reply = await boxApi().knowledgeUndo({ id }).catch(explainRejection);
   if (reply?.ok === true) return textIn(reply.warning).trim();
-  throw new Error(
-    reply?.ok === false ? describeUndoFailure(reply) : "Couldn't undo: The box didn't confirm the undo.",
-  );
+  throw new Error(reply?.ok === false ? describeUndoFailure(reply) : "The box didn't confirm the undo.");
 }
 
-function ChangeRow({ change, where }: { change: KnowledgeChange; where: string }) {
+interface ChangeRowProps {
+  change: KnowledgeChange;
+  where: string;
+  reload: () => Promise<KnowledgeChangesPage | null>;
+}
+
+function ChangeRow({ change, where, reload }: ChangeRowProps) {
   const [undone, setUndone] = useState<{ warning: string } | null>(null);
-  const undo = useAction(null, async () => setUndone({ warning: await undoChange(change.id) }));
+  const undo = useAction("Couldn't undo", async () => setUndone({ warning: await undoChange(change.id) }), {
+    reload,
+    isDone: ({ items }: KnowledgeChangesPage) =>
+      items.some(({ id, undoneAt }) => id === change.id && !!undoneAt),
+  });
   const age = formatChangeTime(change.at, nowMs());
   const kind = kindLabel(change.kind);
 
@@ -89,7 +105,7 @@ function ChangeRow({ change, where }: { change: KnowledgeChange; where: string }
           <Help>{where}</Help>
           {age && (
             <Help>
-              <time title={new Date(change.at).toLocaleString()}>{age}</time>
+              <time title={formatMoment(change.at)}>{age}</time>
             </Help>
           )}
         </Line>

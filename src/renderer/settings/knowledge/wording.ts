@@ -74,8 +74,10 @@ export function formatChangeTime(at: unknown, now: number): string {
 export const reasonOf = (error: unknown): string =>
   messageOf(error).trim() ? failureText(error).trim() : 'Something went wrong.';
 
-export const describeSaveError = (error: unknown): string =>
-  /invalid-setting/i.test(messageOf(error)) ? 'The box rejected that value.' : reasonOf(error);
+/** Fails again: in words where the box has only a code, else as it did. */
+export function explainRejection(error: unknown): never {
+  throw /invalid-setting/i.test(messageOf(error)) ? new Error('The box rejected that value.') : error;
+}
 
 export function describeUndoFailure({
   reason,
@@ -84,7 +86,7 @@ export function describeUndoFailure({
   reason?: string;
   conflictWith?: string;
 }): string {
-  const refusal = `Couldn't undo: ${textIn(reason).trim() || 'the box refused'}.`;
+  const refusal = `${textIn(reason).trim() || 'the box refused'}.`;
   return conflictWith
     ? `${refusal} A later change depends on it (${conflictWith}); undo that one first.`
     : refusal;

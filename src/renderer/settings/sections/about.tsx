@@ -6,6 +6,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
+import { formatClockTime } from '../../rules/format.ts';
 import { isObj, listOf } from '../../rules/values.ts';
 import { refreshUpdateTargets } from '../../updates/refresh.ts';
 import { desktopUpdateBusy, isCliTarget, rowUpdateState } from '../../updates/targets.ts';
@@ -69,7 +70,7 @@ export function About({ versions, onShowWhatsNew, ...rows }: AboutProps) {
             {check.busy ? 'Checking…' : 'Check for updates'}
           </Button>
           {checkedAt !== null && !check.busy && (
-            <Help role="status">Checked {new Date(checkedAt).toLocaleTimeString()}</Help>
+            <Help role="status">Checked {formatClockTime(checkedAt)}</Help>
           )}
           <WhatsNewButton onShow={onShowWhatsNew} />
         </Line>

@@ -1,33 +1,35 @@
 import type { BoxReply } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
+import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
+import { formatMoment } from '../../rules/format.ts';
 import { listOf, numOrNull, strOrNull } from '../../rules/values.ts';
-import { reported, toast } from '../failure-notice.tsx';
+import { toast } from '../failure-notice.tsx';
 import { Help, Intro, Line } from '../page-parts.tsx';
 
 type TopologyPreview = BoxReply<'tmux:restore-preview'>;
 
 function lastBackupText({ capturedAt, ops, skipped }: TopologyPreview): string | null {
-  const when = new Date(capturedAt ?? Number.NaN);
-  if (Number.isNaN(when.getTime())) return null;
+  const when = formatMoment(capturedAt);
+  if (!when) return null;
   const windows = [...listOf(ops), ...listOf(skipped)];
   const projects = new Set(windows.map(window => window?.tmuxSession));
-  return `Last backup ${when.toLocaleString()} · ${windows.length} windows across ${projects.size} projects`;
+  return `Last backup ${when} · ${windows.length} windows across ${projects.size} projects`;
 }
 
-async function restoreTopology(): Promise<void> {
+async function restoreTopology() {
   const reply = await boxApi().tmuxRestoreTopology();
-  if (!reply?.ok) throw new Error(reply?.error || 'unknown error');
-  toast('restore', strOrNull(reply.message) ?? 'Windows restored.');
+  if (reply?.ok) toast('restore', strOrNull(reply.message) ?? 'Windows restored.');
+  return reply;
 }
 
 export function Backup() {
   const { data, error, reload } = useRead('restore-preview', () => boxApi().tmuxRestorePreview());
-  const restore = useAction(null, async () => {
-    await reported(restoreTopology(), 'err-restore', "Couldn't restore your windows.");
-    await reload();
+  const restore = useAction("Couldn't restore your windows", restoreTopology, {
+    reload,
+    isDone: (preview: TopologyPreview) => preview.restorable === 0,
   });
   const preview = error ? null : data;
   const restorable = numOrNull(preview?.restorable) ?? 0;
@@ -56,6 +58,7 @@ export function Backup() {
             </Button>
             <Help>{lastBackupText(preview)}</Help>
           </Line>
+          {restore.error && <ErrorLine message={restore.error} />}
           <Help>
             {restorable > 0
               ? `${restorable} window(s) can be restored.`

@@ -1,6 +1,7 @@
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
+import { canReachBox } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { AddPhonePanel } from '../../onboarding/add-phone-panel.tsx';
 import { saveSetting } from '../apply-setting.ts';
@@ -20,6 +21,7 @@ interface BoxSectionProps {
 
 export function BoxSection({ serverVersion, removal, onClose }: BoxSectionProps) {
   const isPaired = useStore(state => state.boxToken !== '');
+  const isThere = useStore(canReachBox);
   const serverUrl = useStore(state => state.serverUrl);
 
   function runSetupAgain(): void {
@@ -31,8 +33,8 @@ export function BoxSection({ serverVersion, removal, onClose }: BoxSectionProps)
     <>
       <GroupCard>
         <Line>
-          <StatusDot tone={isPaired ? 'ok' : 'idle'} />
-          <b>{isPaired ? 'Connected' : 'Not paired'}</b>
+          <StatusDot tone={!isPaired ? 'idle' : isThere ? 'ok' : 'warn'} />
+          <b role="status">{!isPaired ? 'Not paired' : isThere ? 'Connected' : 'No connection'}</b>
         </Line>
         <dl className={styles.terms}>
           <dt>Server URL</dt>

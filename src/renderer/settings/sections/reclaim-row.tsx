@@ -5,11 +5,9 @@ import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { failureText } from '../../rules/failures.ts';
 import { formatBytes } from '../../rules/format.ts';
 import { toast } from '../failure-notice.tsx';
 import { FLUSH_END, Help, Offer, Zone } from '../page-parts.tsx';
-import { useAmended } from '../use-amended.ts';
 
 const sizeOf = (bytes: number | null | undefined) => (bytes ? formatBytes(bytes) : '');
 
@@ -19,39 +17,19 @@ const reclaimConfirmBody = (bytes: number | null) =>
 const reclaimDoneMessage = (bytes: number) =>
   sizeOf(bytes) ? `Freed ${sizeOf(bytes)} of disk space` : 'Freed disk space';
 
-async function readStatus() {
-  try {
-    return await installedApi().upgradeReclaimStatus?.();
-  } catch (error) {
-    console.warn('[reclaim] could not read the reclaim status:', error);
-  }
-}
-
 /** Offers to delete the history that the box has kept from before its major upgrade. */
 export function ReclaimRow() {
-  const { data, reload } = useRead('reclaim', readStatus);
-  const [status, amend] = useAmended(data);
+  const { data: status, reload } = useRead('reclaim', async () => installedApi().upgradeReclaimStatus?.());
   const [asking, setAsking] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  function fail(reason: unknown): void {
-    const message = failureText(reason, "Couldn't free the space");
-    toast('err-reclaim', message, 'error');
-    setError(message);
-  }
-
-  const reclaim = useAction(null, async () => {
-    setAsking(false);
-    setError(null);
-    const result = await boxApi().upgradeReclaim().catch(fail);
-    if (result?.ok) {
-      toast('reclaim', reclaimDoneMessage(result.freedBytes));
-      amend(() => null);
-    } else if (result) {
-      fail(result.error);
-      void reload();
-    }
-  });
+  const reclaim = useAction(
+    "Couldn't free the space",
+    async () => {
+      const result = await boxApi().upgradeReclaim();
+      if (result.ok) toast('reclaim', reclaimDoneMessage(result.freedBytes));
+      return result;
+    },
+    { reload, isDone: (held: typeof status) => held?.available !== true },
+  );
 
   if (status?.available !== true) return null;
   const text = (
@@ -71,14 +49,17 @@ export function ReclaimRow() {
           Delete to free space
         </Button>
       </Offer>
-      {error && <ErrorLine message={error} />}
+      {reclaim.error && <ErrorLine message={reclaim.error} />}
       <ConfirmModal
         open={asking}
         title="Delete the old history?"
         body={reclaimConfirmBody(status.bytes)}
         confirmLabel="Delete"
         onCancel={() => setAsking(false)}
-        onConfirm={() => reclaim.run()}
+        onConfirm={() => {
+          setAsking(false);
+          void reclaim.run();
+        }}
       />
     </Zone>
   );

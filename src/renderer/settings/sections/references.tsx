@@ -1,12 +1,13 @@
 import { type ChangeEvent, type KeyboardEvent, useState } from 'react';
-import type { ReferenceUpsert } from '../../../shared/extensions.ts';
+import type { OpencodeReference, ReferenceUpsert } from '../../../shared/extensions.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
+import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { messageOf } from '../../rules/failures.ts';
-import { errorDisclosure, toast } from '../failure-notice.tsx';
+import { useWriting } from '../../foundation/writing.ts';
+import { toast } from '../failure-notice.tsx';
 import { Help, Intro, Literal } from '../page-parts.tsx';
 import { classifyReferenceTarget, referenceLine, validateReferenceAlias } from './extension-rules.ts';
 import { namedRecordsIn } from './polled-list.tsx';
@@ -34,35 +35,42 @@ export function References() {
           ))}
         </ul>
       )}
-      <ReferenceForm onAdded={reload} />
+      <ReferenceForm references={data ?? []} reload={reload} />
     </>
   );
-}
-
-/** Whether the box has taken it. A toast tells either way. */
-async function addReference(reference: ReferenceUpsert): Promise<boolean> {
-  try {
-    const reply = await boxApi().opencodeSetReferences({ upsert: [reference] });
-    if (reply?.ok === true) toast('reference', 'Reference added');
-    else toast('err-reference', `Couldn't add reference: ${messageOf(reply?.error) || 'unknown error'}`);
-    return reply?.ok === true;
-  } catch (error) {
-    toast('err-reference', errorDisclosure("Couldn't add reference.", error));
-    return false;
-  }
 }
 
 const EMPTY = { alias: '', target: '', description: '' };
 type Name = keyof typeof EMPTY;
 
-function ReferenceForm({ onAdded }: { onAdded: () => void }) {
-  const [draft, setDraft] = useState(EMPTY);
+interface ReferenceFormProps {
+  references: OpencodeReference[];
+  reload: () => Promise<OpencodeReference[] | null>;
+}
+
+function ReferenceForm({ references, reload }: ReferenceFormProps) {
+  const writing = useWriting('a new reference', EMPTY);
+  const draft = writing.value;
   const [errors, setErrors] = useState<Partial<Record<Name, string | null>>>({});
   const alias = draft.alias.trim();
   const target = draft.target.trim();
   const description = draft.description.trim();
 
-  const onAddReference = useAction(null, async () => {
+  const add = useAction(
+    "Couldn't add reference",
+    (reference: ReferenceUpsert) => boxApi().opencodeSetReferences({ upsert: [reference] }),
+    {
+      reload,
+      // The box may write the target otherwise than it was typed.
+      isDone: (held: OpencodeReference[], { alias }) => {
+        const lineIn = (list: OpencodeReference[]) =>
+          list.filter(({ name }) => name === alias).map(referenceLine)[0];
+        return lineIn(held) !== undefined && lineIn(held) !== lineIn(references);
+      },
+    },
+  );
+
+  async function onAddReference(): Promise<void> {
     const found = {
       alias: validateReferenceAlias(alias),
       target: target ? null : 'Enter a local path or a repository.',
@@ -70,10 +78,10 @@ function ReferenceForm({ onAdded }: { onAdded: () => void }) {
     setErrors(found);
     if (found.alias || found.target) return;
     const place = classifyReferenceTarget(target) === 'path' ? { path: target } : { repository: target };
-    if (!(await addReference({ alias, ...place, ...(description && { description }) }))) return;
-    setDraft(held => (held === draft ? EMPTY : held));
-    onAdded();
-  });
+    if (!(await add.run({ alias, ...place, ...(description && { description }) }))) return;
+    toast('reference', 'Reference added');
+    writing.forget(draft);
+  }
 
   const input = (name: Name) => ({
     value: draft[name],
@@ -85,12 +93,12 @@ function ReferenceForm({ onAdded }: { onAdded: () => void }) {
       </Help>
     ),
     onChange: ({ target: { value } }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-      setDraft(held => ({ ...held, [name]: value }));
+      writing.change({ ...draft, [name]: value });
       setErrors(held => ({ ...held, [name]: null }));
     },
     // Also while the button is off, so that the fields can say what they lack.
     onKeyDown: ({ key, nativeEvent }: KeyboardEvent) =>
-      key === 'Enter' && !nativeEvent.isComposing && onAddReference.run(),
+      key === 'Enter' && !nativeEvent.isComposing && onAddReference(),
   });
 
   return (
@@ -107,13 +115,10 @@ function ReferenceForm({ onAdded }: { onAdded: () => void }) {
         placeholder="optional description"
         mono={false}
       />
-      <Button
-        tone="default"
-        ariaDisabled={!alias || !target || onAddReference.busy}
-        onClick={() => onAddReference.run()}
-      >
+      <Button tone="default" ariaDisabled={!alias || !target || add.busy} onClick={onAddReference}>
         Add
       </Button>
+      {add.error && <ErrorLine message={add.error} />}
     </div>
   );
 }

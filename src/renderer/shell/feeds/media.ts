@@ -1,8 +1,10 @@
 /** Pictures, films, widgets and files that agents hand over while they work. */
+import type { AgentFile } from '../../../shared/box-services.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import { applyMediaEvent, applyWidgetEvent, dispatchMedia, dispatchWidget } from '../../rules/media.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
+import { saveAgentFile } from '../agent-file-toast.tsx';
 
 type Frame = Record<string, unknown>;
 
@@ -26,10 +28,17 @@ function applyWidgetFrame(frame: Frame): void {
   dispatchWidget(frame, { show: fold, fail: fold });
 }
 
+/** Only this machine knows what it has saved, whatever the frame says. */
+function offerFile({ autoPulled: _, localPath: __, ...file }: AgentFile): void {
+  const { allowAgentPush, setAgentFileToast } = useStore.getState();
+  if (allowAgentPush) void saveAgentFile(file);
+  else setAgentFileToast(file);
+}
+
 export function useMediaFeed(): void {
   useSubscriptions(api => [
     api.onMedia?.(applyMediaFrame),
     api.onWidget?.(applyWidgetFrame),
-    api.onAgentFileReady?.(file => useStore.getState().setAgentFileToast(file)),
+    api.onAgentFileReady?.(offerFile),
   ]);
 }

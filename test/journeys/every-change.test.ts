@@ -1,0 +1,325 @@
+/**
+ * Every control that changes something on the box, on a line that loses its answer, never brings one, or brings it
+ * late: in the end the screen says what the box holds, and the control still works. A new control adds its line to
+ * `SCREENS`.
+ */
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { limitOf } from '../../src/renderer/box/limits.ts';
+import { settingsForSection, VOICE_SETTINGS } from '../../src/renderer/settings/schema.ts';
+import type { SettingEntry } from '../../src/renderer/settings/setting-entries.ts';
+import { SETTING_SECTIONS } from '../../src/renderer/settings/setting-sections.ts';
+import type { TestBox } from '../box/box.ts';
+import type { Interceptor } from '../box/controls.ts';
+import { workday } from '../box/fixtures.ts';
+import { startPaired } from '../support/paired.ts';
+
+interface Control {
+  /** The call that brings the change to the box. */
+  channel: string;
+  /** Changes something, each time something else. Controls of one line are pressed without waiting for each other. */
+  press: () => Promise<unknown>;
+  /** What the screen says of it, and what it should say for what the box holds. */
+  shown: () => Promise<unknown>;
+  held: () => unknown;
+}
+
+/** Each begins in the window without a dialog. */
+const SCREENS: [name: string, open: () => Promise<unknown>, ...controls: Control[]][] = [
+  ...settingsByPage(),
+  [
+    'all settings at once',
+    async () => {
+      // Another device has made a change that the reset takes back.
+      box.state.config = { ...box.state.config, theme: 'dark' };
+      box.core.configChanged();
+      await openSettings('General');
+    },
+    {
+      channel: 'config:update',
+      press: async () => {
+        await press('Reset all settings…');
+        await press('Reset');
+      },
+      shown: () => theme().textContent(),
+      held: () => (box.state.config.theme === 'dark' ? 'Dark' : 'System'),
+    },
+  ],
+  [
+    'the skill registries',
+    () => openSettings('Extensions'),
+    {
+      channel: 'config:update',
+      press: () => write('Skill registry URL', `https://${next()}`),
+      shown: () => page.locator('li code').getByText('https://').allTextContents(),
+      held: () => box.state.config.skillRegistryUrls ?? [],
+    },
+  ],
+  [
+    'references and launch options',
+    () => openSettings('Extensions'),
+    {
+      channel: 'opencode:set-references',
+      press: async () => {
+        await page.getByLabel('Reference alias').fill(next());
+        await write('Reference path or repository', '../docs');
+      },
+      shown: () => page.locator('li code').getByText('@').allTextContents(),
+      held: () =>
+        box.state.settings.references.map(({ name, path, repository }) => `@${name} → ${path ?? repository}`),
+    },
+    ...['Skip permissions', 'Continue the last conversation'].map(
+      (label): Control => ({
+        channel: 'launchers:set-flag',
+        press: () => page.getByLabel(label).click(),
+        shown: () => page.getByLabel(label).isChecked(),
+        held: () => box.state.settings.launchers[0]!.flags.find(flag => flag.label === label)!.value,
+      }),
+    ),
+  ],
+  [
+    'shared knowledge',
+    () => openSettings('Knowledge'),
+    {
+      channel: 'knowledge:settings-set',
+      press: () => page.getByLabel('Shared knowledge', { exact: true }).click(),
+      shown: () => page.getByLabel('Shared knowledge', { exact: true }).isChecked(),
+      held: () => box.state.settings.knowledge.enabled,
+    },
+  ],
+  [
+    'the rules that knowledge writes into repositories',
+    () => openSettings('Knowledge'),
+    {
+      channel: 'knowledge:settings-set',
+      press: async () => {
+        const choice = box.state.settings.knowledge.repoRules === 'direct' ? 'Box only' : 'Direct';
+        const group = page.getByRole('radiogroup', { name: 'Repo rules' }).first();
+        await group.getByRole('radio', { name: choice }).check();
+        await group.getByRole('button', { name: 'Apply' }).click();
+        if (choice === 'Direct') await press('Confirm');
+      },
+      // Another choice can be applied: this one is what the screen takes for the box's.
+      shown: () =>
+        page
+          .getByRole('radio', { name: /^Use default/ })
+          .first()
+          .getAttribute('aria-label'),
+      held: () =>
+        `Use default (${box.state.settings.knowledge.repoRules === 'direct' ? 'Direct' : 'Box only'})`,
+    },
+  ],
+  [
+    'what knowledge has learned',
+    () => openSettings('Knowledge'),
+    {
+      channel: 'knowledge:undo',
+      press: () => press(/^Undo: /),
+      shown: () => page.getByText('Undone', { exact: true }).count(),
+      held: () => box.state.settings.knowledge.changes.slice(0, 3).filter(({ undoneAt }) => undoneAt).length,
+    },
+  ],
+  ['a new secret', () => openSettings('Secrets'), secret('secrets:set', addSecret)],
+  [
+    'a secret under another name',
+    () => openSettings('Secrets'),
+    secret('secrets:update', async () => {
+      await press(/^Edit /);
+      await write('Secret name', next());
+    }),
+  ],
+  [
+    'a secret less',
+    () => openSettings('Secrets'),
+    secret('secrets:delete', async () => {
+      await press(/^Delete [A-Zk]/);
+      await press('Delete');
+    }),
+  ],
+  [
+    'a tool of the box',
+    async () => {
+      // After a skip of time no dialog above the settings plays its end any more.
+      await page.reload();
+      await page.getByRole('treeitem').first().waitFor();
+      const [tool] = box.upkeep.tools;
+      Object.assign(tool!, { latest: `2.0.${next().slice(1)}`, available: true });
+      await openSettings('General');
+      await press('Check for updates');
+    },
+    {
+      channel: 'server:cli-update',
+      press: async () => {
+        await page.getByRole('tabpanel').getByRole('button', { name: 'Update', exact: true }).click();
+        await press('Update & restart');
+      },
+      // Offered again, or not.
+      shown: () =>
+        page.getByRole('tabpanel').getByRole('button', { name: 'Update', exact: true }).isVisible(),
+      held: () => box.upkeep.tools[0]!.available,
+    },
+  ],
+];
+
+const LINES: [name: string, interceptor: Interceptor, arrives: boolean][] = [
+  ['is lost', async (_, answer) => (await answer()) && null, true],
+  ['never comes', () => new Promise(() => {}), false],
+  [
+    'comes late',
+    async (_, answer) => {
+      const reply = await answer();
+      await new Promise(resolve => setTimeout(resolve, 500));
+      return reply;
+    },
+    true,
+  ],
+];
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+let page: Page;
+let box: TestBox;
+
+let count = 0;
+/** Something that nobody has written before. */
+function next(): string {
+  count += 1;
+  return `k${count}`;
+}
+
+const button = (name: string | RegExp) =>
+  page
+    .getByRole('button', { name, exact: true })
+    .filter({ visible: true })
+    .and(page.locator(':not([data-closing] *)'));
+const press = (name: string | RegExp) => button(name).first().click();
+const theme = (name?: string) =>
+  page.getByRole('group', { name: 'Theme' }).getByRole('button', { pressed: true, name });
+
+async function write(label: string, words: string) {
+  await page.getByLabel(label, { exact: true }).fill(words);
+  await page.keyboard.press('Enter');
+}
+
+async function openSettings(name: string) {
+  await page.keyboard.press('Control+,');
+  await page.getByRole('tab', { name }).click();
+}
+
+/** Every page of the settings with the fields that it draws from the table. */
+function settingsByPage(): typeof SCREENS {
+  return SETTING_SECTIONS.flatMap(({ id, label }) => {
+    const fields = settingsForSection(VOICE_SETTINGS, id, 'desktop').filter(
+      ({ control, configKey }) => control !== 'custom' && configKey,
+    );
+    if (fields.length === 0) return [];
+    return [[`the settings of ${label}`, () => openSettings(label), ...fields.map(setting)]];
+  });
+}
+
+function setting({ label, control, configKey, options, default: untouched }: SettingEntry): Control {
+  const value = () => box.state.config[configKey!] ?? untouched;
+  const channel = 'config:update';
+  if (options) {
+    const held = () => options.find(option => option.value === String(value()))!.label;
+    const group = () => page.getByRole('group', { name: label });
+    return {
+      channel,
+      press: async () => {
+        const other = options.find(option => option.label !== held())!;
+        await group().getByRole('button', { name: other.label }).click();
+      },
+      shown: () => group().getByRole('button', { pressed: true }).textContent(),
+      held,
+    };
+  }
+  const field = () => page.getByLabel(label, { exact: true });
+  if (control === 'toggle')
+    return { channel, press: () => field().click(), shown: () => field().isChecked(), held: value };
+  return {
+    channel,
+    press: () => write(label, control === 'path' ? `/tmp/${next()}` : next()),
+    shown: () => field().inputValue(),
+    held: value,
+  };
+}
+
+async function addSecret() {
+  await press('+ Add secret');
+  await page.getByLabel('Name', { exact: true }).fill(next());
+  await write('Value', 'a value');
+}
+
+function secret(channel: string, press: () => Promise<unknown>): Control {
+  return {
+    channel,
+    press,
+    shown: async () => {
+      // An editor that stays open for another try stands in its row's place.
+      const editor = page.getByLabel('Secret name');
+      if (await editor.isVisible()) await editor.press('Escape', { timeout: 1000 }).catch(() => {});
+      const rows = await page.getByRole('button', { name: /^Edit / }).all();
+      const names = await Promise.all(rows.map(row => row.getAttribute('aria-label')));
+      return names.map(name => name?.slice('Edit '.length)).sort();
+    },
+    held: () => box.state.secrets.map(({ meta }) => meta.key).sort(),
+  };
+}
+
+beforeAll(async () => {
+  client = await startPaired(workday);
+  ({ page, box } = client);
+  // What the page waits for can be skipped.
+  await page.clock.install();
+  await page.reload();
+  await page.getByRole('treeitem').first().waitFor();
+});
+
+afterAll(() => client?.stop());
+
+test.each(SCREENS)('%s', async (_, open, ...controls) => {
+  for (const [line, interceptor, arrives] of LINES) {
+    await open();
+    await expect.poll(async () => compare(controls), { message: `before an answer ${line}` }).toEqual([]);
+    const before = controls.map(({ held }) => JSON.stringify(held()));
+    const channels = [...new Set(controls.map(({ channel }) => channel))];
+    const asked = () => box.calls.filter(({ channel }) => channels.includes(channel)).length;
+    const askedBefore = asked();
+    const stops = channels.map(channel => box.intercept(channel, interceptor));
+    for (const control of controls) await control.press();
+    await expect.poll(asked, { message: `an answer ${line}` }).toBeGreaterThan(askedBefore);
+    if (arrives) {
+      const changed = () => controls.map(({ held }, i) => JSON.stringify(held()) !== before[i]);
+      await expect.poll(changed, { message: `an answer ${line}` }).toEqual(controls.map(() => true));
+    } else {
+      await expect.poll(() => page.locator('[data-closing]').count()).toBe(0);
+      await page.clock.fastForward(Math.max(...channels.map(channel => limitOf(channel)!)) + 1000);
+    }
+    for (const stop of stops) stop();
+    await expect
+      .poll(() => compare(controls), { message: `after an answer that ${line}`, timeout: 10_000 })
+      .toEqual([]);
+    await leave();
+  }
+});
+
+/** What stands otherwise on the screen than at the box, now or in a moment. */
+async function compare(controls: Control[]) {
+  const look = () =>
+    Promise.all(controls.map(async ({ shown, held }) => ({ shown: await shown(), box: held() })));
+  const wrong = (pairs: Awaited<ReturnType<typeof look>>) =>
+    pairs.filter(({ shown, box }) => JSON.stringify(shown) !== JSON.stringify(box));
+  const first = wrong(await look());
+  if (first.length > 0) return first;
+  await new Promise(resolve => setTimeout(resolve, 300));
+  return wrong(await look());
+}
+
+/** Nothing may lie over the window for good. */
+async function leave() {
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Escape');
+      return page.getByRole('dialog').count();
+    })
+    .toBe(0);
+}
