@@ -2,8 +2,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { flood, workday } from '../box/fixtures.ts';
+import { edit } from '../box/script.ts';
 import { promptField, startPaired } from '../support/paired.ts';
-import { judge, spreadOf } from './measure.ts';
+import { cpuOf, judge, spreadOf, timeFrames } from './measure.ts';
 import { ask, LONG_REPLY, show } from './reading.ts';
 import { startEmpty } from './unwatched.ts';
 
@@ -71,4 +72,34 @@ test.each([
   console.log(`key to letter while nothing streams: ${spreadOf(floor)}`);
   judge(`key to letter while ${what} streams (aim: 95 of 100 within a frame)`, FRAME, plain);
   judge('the same after a command', FRAME, command);
+});
+
+test('an open diff of 5,000 lines, every second one changed, is there at once and costs no key anything', async () => {
+  const client = await startPaired(workday, 1);
+  onTestFinished(client.stop);
+  const { page, box } = client;
+  await show(page, 'Newsletter for March');
+  const typing = () => cpuOf(page, () => promptField(page).pressSequentially(TEXT.slice(0, 100)));
+  await typing();
+  const floor = await typing();
+
+  const lines = Array.from({ length: 5000 }, (_, at) => `${at % 2 ? '+' : ' '}const value${at} = ${at};`);
+  box.script([edit('src/values.ts', `@@ -1,2500 +1,5000 @@\n${lines.join('\n')}\n`), { say: 'Edited.' }]);
+  await promptField(page).fill('Change them');
+  await page.keyboard.press('Enter');
+  await page.getByText('Edited.', { exact: true }).waitFor();
+  const open = page.getByRole('button', { name: /values\.ts/ }).last();
+  if ((await open.count()) === 0) await page.getByTitle('Show tool calls').last().click();
+  const opening = await cpuOf(page, async () => {
+    await open.evaluate((button: HTMLElement) => button.click());
+    await page.evaluate(timeFrames, 10);
+  });
+  await page.getByText('const value21 = 21;').waitFor();
+  console.log(`opening the diff, page's CPU: ${opening.toFixed(0)} ms (may take 200 ms)`);
+  const below = await typing();
+  console.log(
+    `a key below it, page's CPU: ${(below / 100).toFixed(1)} ms; without it: ${(floor / 100).toFixed(1)} ms`,
+  );
+  expect(opening).toBeLessThan(200);
+  expect(below).toBeLessThan(1.5 * floor);
 });

@@ -35,8 +35,6 @@ async function goToFile(name: string) {
 
 beforeAll(async () => {
   client = await startPaired(specialFiles);
-  // The light theme's syntax colours are paler than the barrier check allows.
-  await client.page.emulateMedia({ colorScheme: 'dark' });
   await client.page.setViewportSize({ width: 1400, height: 900 });
   await client.page.getByRole('treeitem', { name: 'Odd files' }).click();
 });
@@ -73,7 +71,10 @@ test('a path in a reply opens at its lines; viewer, tree and badges follow the a
   });
   await shows('10005 lines');
   await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThanOrEqual(1);
-  await expectAccessible(page);
+  for (const colorScheme of ['dark', 'light'] as const) {
+    await page.emulateMedia({ colorScheme });
+    await expectAccessible(page);
+  }
 });
 
 test('tree, filter, quick open and history by the keyboard alone', async () => {

@@ -16,6 +16,9 @@ beforeAll(async () => {
 
 afterAll(() => client?.stop());
 
+const closed = () =>
+  client.page.getByRole('region', { name: 'Transcript' }).getByRole('button', { expanded: false });
+
 type Turn = [prompt: string, steps: Step[]];
 
 /** Other messages in place of all that there were, told in one frame. */
@@ -60,15 +63,53 @@ test('a transcript that has grown at its head and is then replaced shows its new
   session.messages.unshift(...earlier);
   box.core.stream(session.id, 'transcriptStale');
   await page.getByText('Answer 24 stands.').waitFor();
-  const closed = page.getByRole('region', { name: 'Transcript' }).getByRole('button', { expanded: false });
   // The runs, then the calls in them.
   for (let depth = 0; depth < 2; depth++)
-    await closed.evaluateAll((all: HTMLElement[]) => all.map(each => each.click()));
+    await closed().evaluateAll((all: HTMLElement[]) => all.map(each => each.click()));
 
   replaceMessages([turn('All is new.')]);
   const top = () =>
     page.getByText('All is new.').evaluateAll(([row]) => row?.getBoundingClientRect().top ?? -1);
   await expect.poll(top, { timeout: 15_000 }).toBeGreaterThan(0);
+  expect(await top()).toBeLessThan(await page.evaluate(() => innerHeight));
+});
+
+test('a long conversation shows its end after every turn', async () => {
+  const { box, page } = client;
+  const said = Array.from({ length: 120 }, (): Step[] => [{ say: 'Words.\n\n'.repeat(12) }, read('a.ts')]);
+  replaceMessages([['Begin', [...said.flat(), { say: 'It has begun.' }]]]);
+  await page.getByText('It has begun.').waitFor();
+  // The newest hundred messages show. These take the place of rows and make but one themselves.
+  const quiet = Array.from({ length: 12 }, (): Step[] => [{ think: 'Hm.' }, read('b.ts')]);
+  for (let turn = 1; turn <= 6; turn++) {
+    box.agents.ask(session, 'Go on', [...quiet.flat(), { say: `Turn ${turn} is over.` }]);
+    await page.getByText(`Turn ${turn} is over.`).waitFor({ timeout: 10_000 });
+    await closed().evaluateAll((all: HTMLElement[]) => all.at(-1)?.click());
+    // Until the list has measured what was opened, and would have lost its rows.
+    await page.waitForTimeout(500);
+    expect(await page.locator('[data-message-id]').count(), `rows after turn ${turn}`).toBeGreaterThan(0);
+  }
+});
+
+test('a search leads to a message that is older than what was loaded', async () => {
+  const { page } = client;
+  const old = Array.from(
+    { length: 140 },
+    (_, at): Turn => [`Question ${at + 1}.`, [{ say: 'Yes.\n\n'.repeat(9) }]],
+  );
+  replaceMessages(old);
+  await page.getByText('Question 140.').waitFor();
+  await promptField(page).focus();
+  await page.keyboard.press('Control+F');
+  await page.getByPlaceholder('Search in conversations…').fill('Question 3.');
+  await page.getByRole('dialog').getByText('Question 3.').waitFor();
+  await page.keyboard.press('Enter');
+  const found = page.locator('[data-message-id]').getByText('Question 3.');
+  await found.waitFor();
+  const top = async () => (await found.boundingBox())?.y ?? -1;
+  await expect.poll(top).toBeGreaterThan(0);
+  await page.waitForTimeout(500);
+  expect(await top()).toBeGreaterThan(0);
   expect(await top()).toBeLessThan(await page.evaluate(() => innerHeight));
 });
 

@@ -56,6 +56,7 @@ export function TextField(props: TextFieldProps) {
         ref={composer.inputRef}
         className={classes(styles.field, slash && styles.unseen)}
         rows={1}
+        dir="auto"
         spellCheck={false}
         placeholder={placeholder}
         aria-label={ariaLabel}

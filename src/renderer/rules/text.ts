@@ -14,6 +14,11 @@ export function truncateMiddle(text: string, max: number, head: number, tail: nu
   return `${text.slice(0, head).trimEnd()} … ${text.slice(-tail).trimStart()}`.replace(HALF_CHARACTERS, '');
 }
 
+const REASON_MAX = 600;
+
+/** An error for one line. Providers may put a whole page or file into theirs, which would hold up the window. */
+export const shortReason = (text: string): string => truncateMiddle(text, REASON_MAX, 400, 150);
+
 /** A markdown quote of what was selected, or null when that was only white space. */
 export function buildQuoteBlock(
   selection: string,

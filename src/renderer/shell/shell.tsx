@@ -36,6 +36,7 @@ import {
 import { SessionPanels } from './session-panels.tsx';
 import styles from './shell.module.css';
 import { useShortcuts } from './shortcuts.ts';
+import { showInfo } from './sidebar/notices.ts';
 import { Sidebar, type SidebarHandle } from './sidebar/sidebar.tsx';
 import { TitleRow } from './title-row.tsx';
 import { useOverlays } from './use-overlays.ts';
@@ -143,7 +144,7 @@ export function Shell() {
   };
   const openSessionFromCto = (sessionId: string) => {
     const owner = resolveSessionOwner(projects, sessionId);
-    if (!owner) return;
+    if (!owner) return showInfo('That conversation is no longer open.');
     jumpToWindow(owner);
     overlays.close();
   };

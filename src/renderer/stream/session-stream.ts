@@ -12,6 +12,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { messageOf } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { authProviderSeatId } from '../rules/seat-providers.ts';
+import { shortReason } from '../rules/text.ts';
 import { isNonEmptyText, isObj, recordOf, textIn } from '../rules/values.ts';
 import { bumpAllFileGenerations, bumpFileGeneration, FILE_CHANGING_TOOLS } from './file-generation.ts';
 import { type FirstSight, takeFirstSight } from './first-sight.ts';
@@ -354,7 +355,7 @@ export class SessionStream {
 
   private showError(frame: Frame): void {
     const { text, reconnect } = recordOf(frame.display);
-    this.setSendError(textIn(text) || textIn(frame.message) || null);
+    this.setSendError(shortReason(textIn(text) || textIn(frame.message)) || null);
     if (!isObj(reconnect)) return;
     const { providerID, label } = reconnect;
     this.store.setState({ authReconnect: { providerID: textIn(providerID), label: textIn(label) } });

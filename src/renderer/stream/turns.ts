@@ -3,6 +3,7 @@ import type { ProgressRecord } from '../../shared/box-services.ts';
 import type { Message, MessageInfo } from '../../shared/transcript.ts';
 import { formatTokens } from '../rules/format.ts';
 import { isBackgroundResultMessage } from '../rules/parts.ts';
+import { shortReason } from '../rules/text.ts';
 import { isFiniteNum, isObj, strOrNull } from '../rules/values.ts';
 
 const SPINNER_VERBS = [
@@ -38,7 +39,7 @@ export const tokensSpent = (messages: readonly MessageInfo[]): number =>
 export function turnFailureOf({ error }: MessageInfo): string | null {
   if (!isObj(error) || error.name === 'MessageAbortedError') return null;
   const reason = strOrNull(error.data?.message);
-  return reason ? `Ended with an error: ${reason}` : 'Ended with an error';
+  return reason ? `Ended with an error: ${shortReason(reason)}` : 'Ended with an error';
 }
 
 /** The turn that the agent works on, or its last one. */

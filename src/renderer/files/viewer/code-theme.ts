@@ -6,17 +6,17 @@ import { type Tag, tags } from '@lezer/highlight';
 
 /** The tags with their light and their dark colour. Without one they are drawn as plain text. */
 const TOKEN_TAG_GROUPS: [Tag[], light: string | null, dark: string | null][] = [
-  [[tags.comment], '#999988', '#6a9955'],
-  [[tags.string, tags.special(tags.string)], '#e3116c', '#ce9178'],
+  [[tags.comment], '#68685a', '#6a9955'],
+  [[tags.string, tags.special(tags.string)], '#c70f5f', '#ce9178'],
   [[tags.keyword, tags.controlKeyword, tags.modifier], '#00009f', '#569cd6'],
-  [[tags.function(tags.variableName), tags.function(tags.propertyName)], '#d73a49', '#dcdcaa'],
-  [[tags.number], '#36acaa', '#b5cea8'],
-  [[tags.bool, tags.atom, tags.constant(tags.variableName)], '#36acaa', '#646695'],
+  [[tags.function(tags.variableName), tags.function(tags.propertyName)], '#c22c3c', '#dcdcaa'],
+  [[tags.number], '#147270', '#b5cea8'],
+  [[tags.bool, tags.atom, tags.constant(tags.variableName)], '#147270', '#8a8cc0'],
   [[tags.operator, tags.punctuation, tags.bracket], '#393a34', '#d4d4d4'],
-  [[tags.propertyName, tags.regexp, tags.url, tags.link], '#36acaa', null],
+  [[tags.propertyName, tags.regexp, tags.url, tags.link], '#147270', null],
   [[tags.className, tags.typeName, tags.standard(tags.variableName)], null, '#4ec9b0'],
   [[tags.tagName], '#00009f', '#4ec9b0'],
-  [[tags.attributeName], '#00a4db', '#9cdcfe'],
+  [[tags.attributeName], '#006f98', '#9cdcfe'],
 ];
 
 const highlightStyleFor = (dark: boolean) =>

@@ -53,9 +53,13 @@ export function markdownElements(views: Partial<MarkdownViews>): Components {
     img: ({ src, alt }) => <Image src={typeof src === 'string' ? src : undefined} alt={alt} />,
     table: ({ children }) => (
       <div className={styles.table}>
-        <table>{children}</table>
+        <table dir="auto">{children}</table>
       </div>
     ),
+    // Their marks stand on the side where their first item begins.
+    ul: ({ node: _, ...list }) => <ul dir="auto" {...list} />,
+    ol: ({ node: _, ...list }) => <ol dir="auto" {...list} />,
+    blockquote: ({ children }) => <blockquote dir="auto">{children}</blockquote>,
     // Agents write tables with an empty head only to get a grid.
     thead: ({ node, children }) => (textOf(node!).trim() === '' ? null : <thead>{children}</thead>),
     // These two leave out the columns' alignment.

@@ -10,6 +10,7 @@ import type { TranscriptLayout } from '../../stream/layout.ts';
 import type { LayoutBlock } from '../../stream/layout-blocks.ts';
 import { BackgroundRunCards } from '../tools/job-cards.tsx';
 import type { BackgroundCard, CardAnchors } from '../tools/jobs.ts';
+import { useBlankNet } from './blank.ts';
 import type { LiveEmbeds } from './embeds.ts';
 import { MessageRow } from './message-row.tsx';
 import { commandInfoOf } from './rows.ts';
@@ -34,6 +35,8 @@ export interface ListContext extends TailContext {
   loadingEarlier: boolean;
   onLoadEarlier: () => void;
   keepToTail: () => void;
+  /** Draws the list as if it were new. */
+  beginAnew: () => void;
 }
 
 interface LoadEarlierHeaderProps {
@@ -76,6 +79,7 @@ function RowList({ className, context, ref, ...props }: RowListProps) {
   useLayoutEffect(() => {
     if (unmeasuredHeight(list.current) <= UNMEASURED_MAX_PX) context.keepToTail();
   });
+  useBlankNet(list, context.beginAnew);
   return <div {...props} ref={list} className={classes(className, styles.column)} />;
 }
 

@@ -1,6 +1,7 @@
 /** Brings one message before the reader's eyes: a search hit, or what an artifact came from. */
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { type MessageJump, usePageEvent } from '../../foundation/page-events.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { planHighlightRanges } from '../../rules/text.ts';
 import type { RowLocation } from '../../stream/layout.ts';
 import type { TranscriptState } from '../../stream/transcript.ts';
@@ -12,6 +13,13 @@ declare global {
     /** A jump into a session that is still to be opened, or loaded. */
     __breloPendingMessageScroll?: MessageJump | null;
   }
+}
+
+/** After rows have come in front, the list still moves by their height for a few frames, however long those take. */
+const ROWS_SETTLE_FRAMES = 10;
+
+async function rowsToSettle(): Promise<void> {
+  for (let frame = 0; frame < ROWS_SETTLE_FRAMES; frame += 1) await new Promise(requestAnimationFrame);
 }
 
 const FLASH_MS = 1200;
@@ -96,15 +104,44 @@ export function useMessageJumps({ transcript, scroll, locate, isActive }: Messag
     endFlash.current = flashMessageRow(row?.rowId ?? messageId, scroll.scroller ?? document, query);
   });
 
-  usePageEvent('brelo-scroll-to-message', detail => {
-    if (detail?.sessionId === transcript.sessionId && detail.messageId) jump(detail);
-  });
-  useEffect(() => {
+  const isLoaded = ({ messageId }: MessageJump) =>
+    transcript.messages?.some(({ info }) => info.id === messageId) === true;
+
+  /** Loads everything, since the message is older than what a first load brings. */
+  const isLoading = useRef(false);
+  const loadedFor = useRef<MessageJump>(null);
+  const loadUpTo = async (pending: MessageJump) => {
+    isLoading.current = true;
+    loadedFor.current = pending;
+    const isWhole = await transcript.loadEarlier();
+    if (isLoaded(pending)) await rowsToSettle();
+    isLoading.current = false;
+    // Another jump, or a panel that was left meanwhile, comes to it by itself.
+    if (window.__breloPendingMessageScroll !== pending || !transcript.isActive) return jumpToPending();
+    if (isLoaded(pending)) return jumpToPending();
+    // It stays wanted: a message may be on its way.
+    const message = isWhole ? 'That message is no longer there.' : "Couldn't load that message.";
+    useStore.getState().pushAppToast({ tone: 'error', message });
+  };
+
+  const jumpToPending = useEffectEvent(() => {
     const pending = window.__breloPendingMessageScroll;
-    if (!isActive || pending?.sessionId !== transcript.sessionId || !messages) return;
-    if (!messages.some(({ info }) => info.id === pending.messageId)) return;
-    window.__breloPendingMessageScroll = null;
-    jump(pending);
-  }, [transcript, messages, isActive]);
+    if (!isActive || isLoading.current || pending?.sessionId !== transcript.sessionId || !messages) return;
+    if (isLoaded(pending)) {
+      window.__breloPendingMessageScroll = null;
+      jump(pending);
+    } else if (!transcript.store.getState().loadedAll && loadedFor.current !== pending) {
+      void loadUpTo(pending);
+    }
+  });
+
+  usePageEvent('brelo-scroll-to-message', detail => {
+    if (detail?.sessionId !== transcript.sessionId || !detail.messageId) return;
+    if (isLoaded(detail) || transcript.store.getState().loadedAll) return jump(detail);
+    window.__breloPendingMessageScroll = detail;
+    jumpToPending();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may bring the message.
+  useEffect(() => jumpToPending(), [transcript, messages, isActive]);
   useEffect(() => () => endFlash.current(), []);
 }

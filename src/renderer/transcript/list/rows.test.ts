@@ -33,10 +33,10 @@ const rowsOf = (ids: string) => ids.split(' ').map(id => ({ info: { id } }) as M
 
 test.each([
   ['c d', 'a b c d', -2],
-  ['a b c', 'b c d', 1],
+  ['a b c', 'b c d', 0],
   ['a b', 'a b c', 0],
   ['a b', 'x y', 0],
-])('from "%s" to "%s" the first number moves by %i, so that all rows keep theirs', (held, next, by) => {
+])('from "%s" to "%s" the first number moves by %i: only what comes in front moves it', (held, next, by) => {
   const before = nextRows(NO_ROWS, rowsOf(held));
   expect(before.firstIndex).toBe(FIRST_INDEX);
   expect(nextRows(before, rowsOf(next)).firstIndex - FIRST_INDEX).toBe(by);

@@ -74,7 +74,11 @@ export const FIRST_INDEX = 1_000_000;
 
 export interface Rows {
   messages: Message[];
-  /** The list's number for the first row. A row keeps its number whatever comes before it. */
+  /**
+   * The list's number for the first row. It goes down by the rows that come in front, and never up when rows leave
+   * there: react-virtuoso would forget that with the next height it measures, take the list for longer than it is, and
+   * draw no row at its end.
+   */
   firstIndex: number;
   /** Goes up when no row is left of those before: the list then begins anew, without their heights and numbers. */
   edition: number;
@@ -89,11 +93,8 @@ export function nextRows(held: Rows, messages: Message[]): Rows {
   const places = new Map(messages.map(({ info }, index) => [info.id, index]));
   const keptAt = held.messages.findIndex(({ info }) => places.has(info.id));
   if (keptAt < 0) return { messages, firstIndex: FIRST_INDEX, edition: held.edition + 1 };
-  return {
-    ...held,
-    messages,
-    firstIndex: held.firstIndex + keptAt - places.get(held.messages[keptAt]!.info.id)!,
-  };
+  const come = places.get(held.messages[keptAt]!.info.id)! - keptAt;
+  return { ...held, messages, firstIndex: held.firstIndex - Math.max(come, 0) };
 }
 
 /** The command that a user's message gave, as the box tells it or as it reads. */

@@ -37,7 +37,15 @@ test.each([
   ['wheel down', () => fireEvent.wheel(scroller, { deltaY: 10 }), true],
   ['PageUp', () => fireEvent.keyDown(scroller, { key: 'PageUp' }), false],
   ['a letter', () => fireEvent.keyDown(scroller, { key: 'a' }), true],
-  ['the page itself scrolling', () => scrollTo(300), true],
+  [
+    'contents that shrink',
+    () => {
+      size({ scrollHeight: 900 });
+      scrollTo(300);
+    },
+    true,
+  ],
+  ['a wheel that only a widget hears', () => scrollTo(300), false],
   [
     'a slow pull at the scroll bar',
     () => {

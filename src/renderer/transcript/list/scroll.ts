@@ -87,7 +87,12 @@ export class TranscriptScroll {
     this.listeners = new AbortController();
     const options = { passive: true, signal: this.listeners.signal };
     const intent = createUserScrollIntent();
-    let top = scroller.scrollTop;
+    const sizesNow = () => ({
+      top: scroller.scrollTop,
+      height: scroller.scrollHeight,
+      window: scroller.clientHeight,
+    });
+    let before = sizesNow();
     let touchY = 0;
 
     const onGesture = (event: Gesture) => {
@@ -125,8 +130,15 @@ export class TranscriptScroll {
       // A hidden panel has no height, which would look like the tail.
       if (scroller.clientHeight === 0) return;
       if (intent.pointerDown) intent.pointerScrolled = true;
-      const follow = classifyFollowOnScroll(scroller, top, hasUserScrollIntent(intent, performance.now()));
-      top = scroller.scrollTop;
+      const now = sizesNow();
+      // Over a widget the wheel is heard only there. The page itself scrolls up only when something has another height.
+      // Even the first pixel counts: what is still taken for the tail would be scrolled back to it.
+      const isOnlyScrolled = now.height === before.height && now.window === before.window;
+      const follow =
+        isOnlyScrolled && now.top < before.top
+          ? false
+          : classifyFollowOnScroll(scroller, before.top, hasUserScrollIntent(intent, performance.now()));
+      before = now;
       if (follow !== undefined && !this.isJumping) this.follow(follow);
     };
     scroller.addEventListener('scroll', onScroll, options);

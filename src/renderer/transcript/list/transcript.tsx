@@ -8,6 +8,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useMemo,
+  useReducer,
   useRef,
   useState,
 } from 'react';
@@ -160,6 +161,7 @@ function TranscriptView({
     setLoadingEarlier(false);
   };
 
+  const [restarts, beginAnew] = useReducer((count: number) => count + 1, 0);
   const last = rows.messages.at(-1);
   const context: ListContext = {
     rows: rows.messages,
@@ -176,6 +178,7 @@ function TranscriptView({
     loadingEarlier,
     onLoadEarlier,
     keepToTail: scroll.keepToTail,
+    beginAnew,
     running,
     isEnded: last !== undefined && hasFooter(last, truncations),
     liveTurn,
@@ -186,20 +189,21 @@ function TranscriptView({
     onDismissTodos,
     cards: children,
   };
+  const edition = `${rows.edition}.${restarts}`;
   const isEmpty = rows.messages.length === 0;
   useEffect(() => {
     // Whatever was read before, a conversation that begins anew is read from its end.
     if (isEmpty) scroll.follow(true);
   }, [scroll, isEmpty]);
   useLayoutEffect(() => {
-    if (rows.edition > 0) scroll.toTail();
-  }, [scroll, rows.edition]);
+    if (edition !== '0.0') scroll.toTail();
+  }, [scroll, edition]);
   return (
     <div className={styles.transcript}>
       <ErrorBoundary data={[messages, todos, progress]}>
         {!isEmpty && (
           <Virtuoso
-            key={rows.edition}
+            key={edition}
             ref={handle => {
               scroll.list = handle;
             }}

@@ -1,0 +1,31 @@
+/** A last net for a list that has lost its rows: it wouldn't find them by itself, since it measures only what it draws. */
+import { type RefObject, useEffect, useRef } from 'react';
+
+/** After a change it may draw nothing for a moment, until it has heard where it is scrolled to. */
+const SETTLE_MS = 100;
+
+/** The list is in sight, and not one of its rows. */
+export function isBlank(list: Element, scroller: Element): boolean {
+  const window = scroller.getBoundingClientRect();
+  const isSeen = ({ top, bottom }: { top: number; bottom: number }) =>
+    top < window.bottom - 1 && bottom > window.top + 1;
+  if (!isSeen(list.getBoundingClientRect())) return false;
+  const [first, last] = [list.firstElementChild, list.lastElementChild];
+  if (!first || !last) return true;
+  return !isSeen({ top: first.getBoundingClientRect().top, bottom: last.getBoundingClientRect().bottom });
+}
+
+/** Looks a moment after the list was drawn, and not more often while it is drawn again and again. */
+export function useBlankNet(list: RefObject<Element | null>, onBlank: () => void): void {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => {
+    const look = () => {
+      timer.current = undefined;
+      const scroller = list.current?.closest('[data-virtuoso-scroller]');
+      if (scroller && isBlank(list.current!, scroller)) onBlank();
+    };
+    // By the second frame it has heard of every scroll, and has measured itself, however busy the machine is.
+    timer.current ??= setTimeout(() => requestAnimationFrame(() => requestAnimationFrame(look)), SETTLE_MS);
+  });
+  useEffect(() => () => clearTimeout(timer.current), []);
+}
