@@ -40,3 +40,10 @@ export function useWriting<T>(place: string, untouched: T): Writing<T> {
 
 /** For whoever ends a text from outside its view. */
 export const forgetWriting = (place: string): void => useTexts.setState({ [place]: undefined });
+
+/** For whoever takes a text elsewhere. */
+export function takeWriting<T>(place: string): T | undefined {
+  const held = useTexts.getState()[place] as T | undefined;
+  if (held !== undefined) forgetWriting(place);
+  return held;
+}

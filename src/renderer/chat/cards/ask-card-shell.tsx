@@ -3,6 +3,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { styleForWords } from '../../foundation/kit/endless-words.ts';
 import styles from './ask-card-shell.module.css';
 import { ASKS } from './card-area.tsx';
+import { SUBJECT } from './card-stack.tsx';
 
 interface AskCardShellProps {
   badge: ReactNode;
@@ -44,7 +45,11 @@ export const AskCardShell = ({
         )}
       </div>
     </header>
-    {body && <div className={styles.body}>{body}</div>}
+    {body && (
+      <div {...SUBJECT} className={styles.body}>
+        {body}
+      </div>
+    )}
     <div className={styles.actions}>
       {actions}
       {lastAction && <span className={styles.last}>{lastAction}</span>}
@@ -52,7 +57,7 @@ export const AskCardShell = ({
   </article>
 );
 
-/** The key that presses a card's main button. */
+/** The key that presses a card's main button. It shows while it does: in a field of the card, and on the button. */
 export const EnterSign = () => (
   <span className={styles.key} aria-hidden="true">
     ⏎

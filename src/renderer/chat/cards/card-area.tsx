@@ -10,11 +10,12 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
-import type { ComposerController } from '../../composer/controller.ts';
+import type { ComposerController, ComposerFields } from '../../composer/controller.ts';
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
+import { READ_FIRST } from '../../foundation/kit/stray-presses.ts';
 
 /** Marks a card on which the agent is answered. */
-export const ASKS = { 'data-asks': '', tabIndex: -1 };
+export const ASKS = { ...READ_FIRST, 'data-asks': '', tabIndex: -1 };
 
 /** Those with something to press in them. Other chats are there too, but hidden. */
 const shown = (selector: string): HTMLElement[] =>
@@ -27,12 +28,21 @@ const hasModifier = ({ shiftKey, altKey, ctrlKey, metaKey }: KeyPress) =>
   shiftKey || altKey || ctrlKey || metaKey;
 type KeyPress = Pick<globalThis.KeyboardEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>;
 
+/** The box still looks for what could complete the text. */
+const isCompletionComing = ({ typeahead, searching, commands }: ComposerFields): boolean =>
+  (typeahead?.mode === 'file' && searching) || (typeahead?.mode === 'command' && commands === null);
+
 /**
- * Enter leads to a card that asks, from a field without text. It lands on the card and on none of its buttons, so
- * that no key of somebody who types on allows anything.
+ * From an empty composer Tab leads into the cards, and Enter to one that asks. Enter lands on the card and on none of
+ * its buttons, so that no key of somebody who types on allows anything. Out of a half-written message Tab leads to
+ * "Send", as everywhere.
  */
-export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRef'>): void {
+export function useKeysIntoCards(composer: ComposerController): void {
   useEffect(() => {
+    const { inputRef } = composer;
+    const isEmpty = () => !inputRef.current?.value.trim() && composer.fields.attachments.length === 0;
+    /** Tab was pressed too early for its completion. The next one leaves the field. */
+    let awaited: ComposerFields['typeahead'] = null;
     const isPlain = (event: globalThis.KeyboardEvent, key: string) =>
       event.key === key &&
       event.target === inputRef.current &&
@@ -40,7 +50,7 @@ export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRe
       !event.repeat &&
       !hasModifier(event);
     const onEnter = (event: globalThis.KeyboardEvent) => {
-      if (!isPlain(event, 'Enter') || inputRef.current?.value.trim()) return;
+      if (!isPlain(event, 'Enter') || !isEmpty()) return;
       const [card] = shown('[data-asks]');
       if (!card) return;
       event.preventDefault();
@@ -48,10 +58,13 @@ export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRe
       card.scrollIntoView({ block: 'nearest' });
     };
     const onTab = (event: globalThis.KeyboardEvent) => {
-      const [area] = isPlain(event, 'Tab') && !event.defaultPrevented ? shownAreas() : [];
-      if (!area) return;
-      event.preventDefault();
-      firstFocusable(area)?.focus();
+      if (!isPlain(event, 'Tab') || event.defaultPrevented) return;
+      const { typeahead } = composer.fields;
+      const isEarly = isCompletionComing(composer.fields) && awaited !== typeahead;
+      const [area] = !isEarly && isEmpty() ? shownAreas() : [];
+      if (isEarly) awaited = typeahead;
+      if (isEarly || area) event.preventDefault();
+      if (area) firstFocusable(area)?.focus();
     };
     // Enter is looked at before the field sends and is empty; Tab after the field has had its use of it.
     document.addEventListener('keydown', onEnter, true);
@@ -60,7 +73,7 @@ export function useKeysIntoCards({ inputRef }: Pick<ComposerController, 'inputRe
       document.removeEventListener('keydown', onEnter, true);
       document.removeEventListener('keydown', onTab);
     };
-  }, [inputRef]);
+  }, [composer]);
 }
 
 interface CardAreaProps extends Pick<ComposerController, 'inputRef'> {

@@ -5,6 +5,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { MeasureColumn } from '../../foundation/kit/layout.tsx';
 import { MOTION_BASE } from '../../foundation/kit/motion.ts';
+import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
 import { countOf } from '../../rules/format.ts';
 import { arrangeCards, rollupLine, type StackCard } from './arrange-cards.ts';
 import styles from './card-stack.module.css';
@@ -22,19 +23,30 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   const [showsBlocking, setShowsBlocking] = useState(false);
   const [showsAmbient, setShowsAmbient] = useState(false);
   const [first, ...waiting] = blocking;
-  const scroller = useRef<HTMLDivElement>(null);
+  const [area, setArea] = useState<HTMLElement | null>(null);
   const asked = first?.id;
   // A new request is read from its beginning.
   useEffect(() => {
-    if (asked && scroller.current) scroller.current.scrollTop = 0;
-  }, [asked]);
+    if (asked && area) area.scrollTop = 0;
+  }, [asked, area]);
+  // When one comes or goes, the others move beneath the pointer.
+  const requests = blocking.map(({ id }) => id).join('\n');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
+  useEffect(() => keepUnpressed(area), [requests, area]);
+  // A lower window, or a longer message, leaves the cards less room.
+  useEffect(() => {
+    if (!area) return;
+    const sizes = new ResizeObserver(() => showSubject(area));
+    sizes.observe(area);
+    return () => sizes.disconnect();
+  }, [area]);
   if (cards.length === 0) return null;
   return (
     <>
       <div className={classes(styles.scroller, styles.management)}>
         <MeasureColumn>{management.map(card => drawn(card))}</MeasureColumn>
       </div>
-      <div ref={scroller} className={styles.scroller}>
+      <div ref={setArea} className={styles.scroller}>
         <MeasureColumn>
           {first && (
             <CardMount show k={first.id}>
@@ -66,16 +78,32 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   );
 }
 
+/** Marks what a request is about: the command, or the rules. */
+export const SUBJECT = { 'data-subject': '' };
+
+/** Scrolls back as far as it, since the buttons below may be in sight. */
+function showSubject(area: Element | null | undefined): void {
+  const subject = area?.querySelector('[data-asks] [data-subject]');
+  if (!area || !subject) return;
+  const isCut = subject.getBoundingClientRect().top < area.getBoundingClientRect().top;
+  if (isCut) subject.scrollIntoView({ block: 'start' });
+}
+
 /**
  * A request may fill the area by itself, so what the user must not miss is scrolled to, once it has grown into its
- * place. Each new `news` does that again; null is none.
+ * place: as far as the request's subject stays in sight, since its buttons do. Each new `news` does that again; null is
+ * none.
  */
 export function useShownWhenNew<Shown extends HTMLElement>(news: string | null) {
   const element = useRef<Shown>(null);
   useEffect(() => {
     if (news === null) return;
     // Also when it is no news any more by then.
-    setTimeout(() => element.current?.scrollIntoView({ block: 'nearest' }), MOTION_BASE * 1000 + 50);
+    const show = () => {
+      element.current?.scrollIntoView({ block: 'nearest' });
+      showSubject(element.current?.closest(`.${styles.scroller}`));
+    };
+    setTimeout(show, MOTION_BASE * 1000 + 50);
   }, [news]);
   return element;
 }

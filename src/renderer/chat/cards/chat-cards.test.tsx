@@ -73,6 +73,10 @@ test.each<[Partial<PermissionRequest>, string]>([
     { permission: 'edit', metadata: { command: 'ls', filepath: '/a' }, always: [] },
     'Edit a file?/a/aAllow once⏎Reject',
   ],
+  [
+    { permission: 'bash', metadata: { command: 'rm \u202Egnp.a' } },
+    'Run a shell command?rm ‹U+202E›gnp.arm ‹U+202E›gnp.aAllow once⏎Reject',
+  ],
   [{ permission: 'teleport', metadata: undefined }, 'Allow this action?teleportAllow once⏎Reject'],
 ])('the permission %j reads "%s"', (more, text) => {
   const { container } = render(<PermissionCard perm={{ ...asks('a'), ...more }} onReply={() => {}} />);

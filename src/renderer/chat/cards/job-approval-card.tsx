@@ -1,14 +1,19 @@
 /** A background job that the agent wants to start, and what it would be allowed to do. */
 import { Bot, X } from 'lucide-react';
-import { memo, useState } from 'react';
+import { memo, useMemo, useState } from 'react';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { once } from '../../foundation/kit/stray-presses.ts';
+import { useWriting } from '../../foundation/writing.ts';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
+import { textIn } from '../../rules/values.ts';
 import { copyTools } from './approvals.ts';
 import { ASKS } from './card-area.tsx';
+import { SUBJECT } from './card-stack.tsx';
+import { accessPlace } from './job-approvals.ts';
 import styles from './job-cards.module.css';
 
 interface DelegateApprovalCardProps {
@@ -18,36 +23,42 @@ interface DelegateApprovalCardProps {
   onDecline: () => void;
 }
 
+const ruleText = ({ permission, pattern }: PermissionRule): string =>
+  signsWrittenOut(`${permission}: ${pattern}`);
+
 export const DelegateApprovalCard = memo((props: DelegateApprovalCardProps) => (
   <ApprovalCard key={props.approval.id} {...props} />
 ));
 
 function ApprovalCard({ approval, error, onApprove, onDecline }: DelegateApprovalCardProps) {
   const [isEditing, setEditing] = useState(false);
-  const [rules, setRules] = useState(() => copyTools(approval.tools));
+  const { value: rules, change: setRules } = useWriting(
+    accessPlace(approval.id),
+    useMemo(() => copyTools(approval.tools), [approval]),
+  );
+  const name = signsWrittenOut(textIn(approval.name));
+  const prompt = signsWrittenOut(textIn(approval.prompt));
   return (
     <article {...ASKS} className={styles.approval} aria-label="Background job approval">
       <header className={styles.header}>
         <Bot size={16} />
         <b>Background job approval</b>
-        <span className={styles.name} title={approval.name}>
-          · {approval.name}
+        <span className={styles.name} title={name}>
+          · {name}
         </span>
         <IconButton label="Not now" title="Not now (decline)" icon={<X size={14} />} onClick={onDecline} />
       </header>
-      <p className={styles.prompt} title={approval.prompt}>
-        {approval.prompt}
+      <p className={styles.prompt} title={prompt}>
+        {prompt}
       </p>
       <p>Will be allowed to:</p>
       {isEditing ? (
         <RuleEditor rules={rules} onChange={setRules} />
       ) : (
-        <ul className={styles.rules}>
-          {rules.map(({ permission, pattern }, at) => (
+        <ul {...SUBJECT} className={styles.rules}>
+          {rules.map(ruleText).map((rule, at) => (
             <li key={at}>
-              <MetaBadge title={`${permission}: ${pattern}`}>
-                {permission}: {pattern}
-              </MetaBadge>
+              <MetaBadge title={rule}>{rule}</MetaBadge>
             </li>
           ))}
         </ul>

@@ -7,6 +7,7 @@ import { createStore } from 'zustand/vanilla';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { forgetWriting } from '../../foundation/writing.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
 import {
   APPROVAL_FEEDBACK_COPY,
@@ -17,6 +18,9 @@ import {
 } from './approvals.ts';
 
 const POLL_MS = 3000;
+
+/** Where the access is held that the user gives a job instead of what it asks for. */
+export const accessPlace = (approvalId: string): string => `access of job ${approvalId}`;
 
 /** By approval: its decision is on the way, or has to be made again, on the rules that were sent. */
 export type Decisions = ReadonlyMap<string, 'inflight' | PermissionRule[]>;
@@ -110,6 +114,7 @@ export class JobApprovals {
     this.epoch += 1;
     if (outcome === 'done' || outcome === 'unavailable') {
       this.decisions.delete(id);
+      forgetWriting(accessPlace(id));
       return;
     }
     this.decisions.set(id, tools);

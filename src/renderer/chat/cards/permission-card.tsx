@@ -3,6 +3,7 @@ import { Check, Shield } from 'lucide-react';
 import type { PermissionRequest } from '../../../shared/chat.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { OutputWell } from '../../foundation/kit/layout.tsx';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { isNonEmptyText, listOf } from '../../rules/values.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './permission-card.module.css';
@@ -26,10 +27,11 @@ function permissionTitle({ permission }: PermissionRequest): string {
 }
 
 /** The file or the command that it is about, else whatever the engine names: an address, a path. */
-const subjectOf = ({ metadata, patterns }: PermissionRequest): string | undefined =>
-  [metadata?.filepath, metadata?.command, listOf(patterns).filter(isNonEmptyText).join('\n')].find(
-    isNonEmptyText,
-  );
+function subjectOf({ metadata, patterns }: PermissionRequest): string | undefined {
+  const named = listOf(patterns).filter(isNonEmptyText).join('\n');
+  const subject = [metadata?.filepath, metadata?.command, named].find(isNonEmptyText);
+  return subject && signsWrittenOut(subject);
+}
 
 const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
 
@@ -43,7 +45,7 @@ interface PermissionCardProps {
 
 export function PermissionCard({ perm, onReply }: PermissionCardProps) {
   const subject = subjectOf(perm);
-  const always = Array.isArray(perm.always) ? perm.always.join(', ') : '';
+  const always = signsWrittenOut(listOf(perm.always).join(', '));
   return (
     <AskCardShell
       badge={<Shield size={16} />}

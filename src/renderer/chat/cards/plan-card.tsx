@@ -7,6 +7,7 @@ import { Button, SplitButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { useWriting } from '../../foundation/writing.ts';
 import { ModelMenu } from '../../models/model-menu.tsx';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { countOf } from '../../rules/format.ts';
 import {
   type ModelGroups,
@@ -18,7 +19,7 @@ import {
 import { AskCardShell } from './ask-card-shell.tsx';
 import type { PlanAction } from './plan-actions.ts';
 import styles from './plan-card.module.css';
-import { answerPlace } from './replies.ts';
+import { answerPlace } from './written-answers.ts';
 
 /** So many background jobs may run at once, all sessions together. */
 export const DELEGATE_CAP = 5;
@@ -112,7 +113,7 @@ export function PlanCard({
           {planUrl && (
             <p className={styles.page} title={planUrl}>
               <Link size={12} />
-              <span>{planUrl}</span>
+              <span>{signsWrittenOut(planUrl)}</span>
             </p>
           )}
         </div>

@@ -11,18 +11,12 @@ import { listOf } from '../../rules/values.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './question-card.module.css';
 import { buildQuestionAnswers, canSubmitQuestion, parseRecommended } from './questions.ts';
-import { answerPlace } from './replies.ts';
+import { type AnswerDraft, answerPlace } from './written-answers.ts';
 
 interface QuestionCardProps {
   request: QuestionRequest;
   onReply: (answers: string[][]) => void;
   onReject: () => void;
-}
-
-interface Draft {
-  /** Full labels, in the order in which they were chosen. */
-  chosen: readonly ReadonlySet<string>[];
-  typed: readonly string[];
 }
 
 /** Where only one option can be right, the agent's own advice is chosen already. */
@@ -42,7 +36,7 @@ function choose({ multiple }: QuestionPrompt, held: ReadonlySet<string>, label: 
 
 export function QuestionCard({ request, onReply, onReject }: QuestionCardProps) {
   const questions = listOf(request.questions);
-  const { value, change: setDraft } = useWriting<Draft>(answerPlace(request.id), {
+  const { value, change: setDraft } = useWriting<AnswerDraft>(answerPlace(request.id), {
     chosen: questions.map(firstChoice),
     typed: questions.map(() => ''),
   });
@@ -52,10 +46,14 @@ export function QuestionCard({ request, onReply, onReject }: QuestionCardProps) 
   const only = questions.length === 1 ? questions[0] : undefined;
 
   const submit = () => onReply(answers);
-  /** The key that the button shows works on the whole card. Buttons take it themselves. */
+  /**
+   * The key that the button shows works in all fields of the card. Buttons take it themselves, and the card as a whole
+   * has the focus from an Enter that may have been meant for a message.
+   */
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, shiftKey, nativeEvent, target } = event;
-    if (key !== 'Enter' || shiftKey || nativeEvent.isComposing || target instanceof HTMLButtonElement) return;
+    const { key, shiftKey, nativeEvent, target, currentTarget } = event;
+    if (key !== 'Enter' || shiftKey || nativeEvent.isComposing) return;
+    if (target === currentTarget || target instanceof HTMLButtonElement) return;
     event.preventDefault();
     if (canSubmit) submit();
   };

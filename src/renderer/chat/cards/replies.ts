@@ -8,9 +8,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting } from '../../foundation/writing.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
-
-/** What the user has written or chosen on a card outlives it: one that comes back goes on from there. */
-export const answerPlace = (requestId: string): string => `answer ${requestId}`;
+import { answerPlace, handOnWords, noteAnswered } from './written-answers.ts';
 
 export type PermissionReply = 'once' | 'always' | 'reject';
 
@@ -76,11 +74,13 @@ async function answer(
   requestId: string,
   card: ReturnType<typeof cardOf>,
   send: () => Promise<unknown>,
-  onLapsed?: () => void,
+  onLapsed = () => handOnWords(stream, requestId),
 ): Promise<boolean> {
+  noteAnswered(requestId);
+  const isEcho = Date.now() - (underWay.get(requestId) ?? 0) < ECHO_MS;
+  if (!isEcho) underWay.set(requestId, Date.now());
   card.drop();
-  if (Date.now() - (underWay.get(requestId) ?? 0) < ECHO_MS) return false;
-  underWay.set(requestId, Date.now());
+  if (isEcho) return false;
   try {
     await send();
     forgetWriting(answerPlace(requestId));
@@ -94,7 +94,7 @@ async function answer(
         if (stream.fields.sendError === message) setSendError(null);
       });
     }
-    void card.refresh().then(() => onLapsed && card.onGone(onLapsed));
+    void card.refresh().then(() => card.onGone(() => !underWay.has(requestId) && onLapsed()));
     return false;
   } finally {
     underWay.delete(requestId);
@@ -136,6 +136,9 @@ export const makeQuestionReplyHandler =
 export const makeQuestionRejectHandler =
   (answering: Answering) =>
   (question: QuestionRequest): Promise<boolean> =>
-    answerQuestion(answering, question, (requestId, sessionId) =>
-      boxApi().opencodeQuestionReject(requestId, sessionId),
+    answerQuestion(
+      answering,
+      question,
+      (requestId, sessionId) => boxApi().opencodeQuestionReject(requestId, sessionId),
+      () => forgetWriting(answerPlace(question.id)),
     );

@@ -101,6 +101,14 @@ test('an answer that fails comes back with what was written', async () => {
   expect(reply).toHaveBeenLastCalledWith('q', [['On Friday, after the backfill']], 's');
 });
 
+test('an answer that is refused because its question has gone is in the composer, below what is there', async () => {
+  const { reply, user, composer } = open({ questions: form.slice(2) }, { opencodeQuestions: async () => [] });
+  reply.mockRejectedValueOnce(new Error('no such question'));
+  composer.setInput('Next:');
+  await user.type(screen.getByRole('textbox'), 'On Friday{Enter}');
+  await waitFor(() => expect(composer.fields.input).toBe('Next:\n\nOn Friday'));
+});
+
 test('a malformed question still can be dismissed', async () => {
   const reject = vi.fn(async () => {});
   const { user } = open({ questions: 'none' as never }, { opencodeQuestionReject: reject });

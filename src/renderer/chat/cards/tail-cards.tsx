@@ -20,6 +20,7 @@ import { DELEGATE_CAP, PlanCard } from './plan-card.tsx';
 import { QuestionCard } from './question-card.tsx';
 import { makeQuestionRejectHandler, makeQuestionReplyHandler } from './replies.ts';
 import styles from './tail-cards.module.css';
+import { useWordsOfGoneRequests } from './written-answers.ts';
 
 interface TailCardsProps {
   parts: ChatParts;
@@ -27,7 +28,7 @@ interface TailCardsProps {
 
 export const PinnedHandoffs = ({ parts, records }: TailCardsProps & { records: HandoffRecord[] }) =>
   records.length > 0 && (
-    <CardArea inputRef={parts.composer.inputRef}>
+    <CardArea inputRef={parts.composer.inputRef} className={styles.asked}>
       <ErrorBoundary data={records}>
         <HandoffTailCards records={records} />
       </ErrorBoundary>
@@ -36,6 +37,7 @@ export const PinnedHandoffs = ({ parts, records }: TailCardsProps & { records: H
 
 export function QuestionCards({ parts: { stream, composer } }: TailCardsProps) {
   const questions = useLive(stream.store, fields => fields.questions).filter(({ plan }) => !plan);
+  useWordsOfGoneRequests(stream, composer);
   const { reply, reject } = useMemo(
     () => ({
       reply: makeQuestionReplyHandler({ stream }),
@@ -70,7 +72,7 @@ export function PlanQuestion({ parts, drafts }: PlanQuestionProps) {
   const actions = useMemo(() => new PlanActions(parts, drafts), [parts, drafts]);
   return (
     question && (
-      <CardArea key={question.id} inputRef={parts.composer.inputRef}>
+      <CardArea key={question.id} inputRef={parts.composer.inputRef} className={styles.asked}>
         <ErrorBoundary data={[question]}>
           <Plan question={question} parts={parts} actions={actions} />
         </ErrorBoundary>

@@ -7,6 +7,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Pill } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { READ_FIRST } from '../../foundation/kit/stray-presses.ts';
 import { ClampedMarkdown } from '../../transcript/tools/clamped-markdown.tsx';
 import styles from './card.module.css';
 import { dismissHandoff, startHandoff } from './card-actions.ts';
@@ -44,7 +45,11 @@ const HandoffCardView = memo(function HandoffCardView({ record }: { record: Hand
   };
 
   return (
-    <article className={classes(styles.card, hasFailed && styles.failed)} aria-label="Handoff prompt">
+    <article
+      {...READ_FIRST}
+      className={classes(styles.card, hasFailed && styles.failed)}
+      aria-label="Handoff prompt"
+    >
       <header className={styles.header}>
         <span className={styles.sign}>
           <ArrowLeftRight size={16} />

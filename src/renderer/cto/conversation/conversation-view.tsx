@@ -2,6 +2,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import { CardArea, useKeysIntoCards } from '../../chat/cards/card-area.tsx';
+import { useWordsOfGoneRequests } from '../../chat/cards/written-answers.ts';
 import { ChatGuests } from '../../chat/guests.tsx';
 import { useFocusOnArrival } from '../../chat/panel-effects.ts';
 import { OpenResourceCard } from '../../chat/resources/resource-cards.tsx';
@@ -52,6 +53,7 @@ export function ConversationView(props: ConversationViewProps) {
   });
   useFocusOnArrival(composer, shown);
   useKeysIntoCards(composer);
+  useWordsOfGoneRequests(stream, composer, admission.setSendError);
   useEffect(() => admission.returning.subscribe(() => composer.leaveHistory()), [admission, composer]);
 
   const [scroll] = useState(() => new TranscriptScroll());

@@ -3,6 +3,7 @@ import type { CardOption, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { textIn } from '../../rules/values.ts';
 import { attempt } from '../attempt.ts';
 import { runnableSuggestionOption } from '../cto.ts';
@@ -25,7 +26,8 @@ export const SuggestionCard = memo(function SuggestionCard({
   decide,
   refreshCards,
 }: SuggestionProps) {
-  const { id, title, why, evidence, cls, score } = card;
+  const { id, why, evidence, cls, score } = card;
+  const title = signsWrittenOut(card.title);
   const [evidenceOpen, setEvidenceOpen] = useState(false);
   const [asking, setAsking] = useState<CardOption | null>(null);
   const accept = (option: CardOption) =>
@@ -96,7 +98,7 @@ export const SuggestionCard = memo(function SuggestionCard({
             body={
               <div className={styles.stack}>
                 <p>“{title}”</p>
-                <Detail text={textIn(asking.action.payload.diff, '…')} />
+                <Detail text={signsWrittenOut(textIn(asking.action.payload.diff, '…'))} />
               </div>
             }
           >

@@ -7,6 +7,21 @@ import type { MouseEvent as ReactMouseEvent } from 'react';
 /** For a place where every press is meant, however quick: a terminal, "Previous" and "Next", a row of chips. */
 export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
 
+/** Nobody has read in less what has just come under their pointer. */
+const UNREAD_MS = 500;
+
+/** Until somebody can have read what it asks, a click was meant for what stood in its place. */
+export function keepUnpressed(element: Element | null): void {
+  // No style's animation: those stand still for whoever wants less motion.
+  element?.animate?.({ pointerEvents: ['none', 'none'] }, UNREAD_MS);
+}
+
+/** For what asks for leave, or would be hard to undo. */
+export const READ_FIRST = { 'data-read-first': '', ref: keepUnpressed };
+
+/** So far a hand moves that means to rest, in px. */
+const TREMOR = 4;
+
 const takesRepeats = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('[data-presses-repeat]') !== null;
 
@@ -47,7 +62,7 @@ function mayRepeat({ key, target, shiftKey }: KeyboardEvent, first: KeyboardEven
 }
 
 /** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
-function onWheel({ target }: WheelEvent): void {
+function keepNumber({ target }: WheelEvent): void {
   if (!(target instanceof HTMLInputElement) || target.type !== 'number' || target.readOnly) return;
   target.readOnly = true;
   setTimeout(() => (target.readOnly = false));
@@ -69,21 +84,42 @@ export function dropStrayPresses(): () => void {
   let pressedRepeats = false;
   let pressedAt = 0;
   let isStray = false;
+  /** Where the pointer has pressed, unless its user has scrolled since. */
+  let spot: MouseEvent | null = null;
+  /** When another control than the pressed one has come there. */
+  let cameAt = Number.NEGATIVE_INFINITY;
+  const isAtSpot = ({ clientX, clientY }: MouseEvent) =>
+    spot !== null && Math.hypot(clientX - spot.clientX, clientY - spot.clientY) <= TREMOR;
+  // The browser also tells of what comes under a pointer that rests.
+  const onMouseOver = (event: MouseEvent) => {
+    const control = (event.target as Element).closest(CONTROL);
+    const isOther = control !== null && control !== pressed && !control.closest('[data-read-first]');
+    if (isOther && isAtSpot(event)) cameAt = event.timeStamp;
+  };
+  const onWheel = (event: WheelEvent) => {
+    spot = null;
+    keepNumber(event);
+  };
   const onMouseDown = (event: MouseEvent) => {
     const target = event.target as Element;
+    const isUnread = isAtSpot(event) && event.timeStamp - cameAt < UNREAD_MS;
+    spot = event;
     isSteady = event.detail > 2 && event.timeStamp - pressedAt >= STEADY_MS;
     pressedAt = event.timeStamp;
     if (!isEcho(event)) [pressed, pressedRepeats] = [target.closest(CONTROL), takesRepeats(target)];
     // Beneath the last of a row of chips lies something else.
     isStray = pressed !== null && !pressed.contains(target) && !(pressedRepeats && takesRepeats(target));
+    isStray ||= isUnread && !isSteady && !takesRepeats(target);
     if (isStray) drop(event);
   };
-  const onClick = (event: MouseEvent) => isStray && event.detail > 1 && drop(event);
+  // One without a count comes from a key.
+  const onClick = (event: MouseEvent) => isStray && event.detail > 0 && drop(event);
 
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
+  window.addEventListener('mouseover', onMouseOver, options);
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('click', onClick, options);
   window.addEventListener('dblclick', onClick, options);

@@ -5,6 +5,7 @@ import type { Routine, RoutineRun, RoutinesSummary } from '../../../shared/routi
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
 import type { Read } from '../../foundation/use-read.ts';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { couldNot, useMoveBack } from '../actions.ts';
 import { agoText, clockHM } from '../dates.ts';
 import { RoutineGlyph, Ticking } from '../pieces.tsx';
@@ -130,7 +131,7 @@ function NeedsCard({ run, onAnswer }: { run: RoutineRun } & Pick<NeedsYouProps, 
     <CallForHelp
       icon={isPermission ? Shield : CircleHelp}
       about={<Ticking text={about} />}
-      question={isPermission ? question : `“${question}”`}
+      question={isPermission ? signsWrittenOut(question) : `“${question}”`}
     >
       <Button tone="primary" onClick={() => onAnswer(run.id)}>
         Answer
