@@ -32,6 +32,8 @@ const WALKS: Record<string, string> = {
   'a palette over a dialog over the settings': `Control+Comma, Settings > Settings, circle, tab Reset all, hold Enter,
     Settings / Reset all settings? > Cancel, Control+k, Settings / Reset all settings? / Command palette >,
     hold Escape, Settings / Reset all settings? > Cancel, hold Escape, Settings > Reset all, hold Escape, ${FIELD}`,
+  'elsewhere, out of the settings': `Control+Comma, Settings > Settings, Control+t, > Prompt, hold Escape, ${FIELD},
+    Control+Comma, Settings > Settings, Control+Alt+ArrowDown, > Reply`,
   'a question that takes the place of its button': `Control+Comma, Settings > Settings, tab General, ArrowDown,
     ArrowDown, tab Remove Lab server, hold Enter, Settings > Cancel, hold Escape, Settings > Remove Lab server, Escape`,
   'the artifacts and the explorer': `hold Control+i, tab Search artifacts, Enter, > Search links, Control+i, ${FIELD},
@@ -92,7 +94,7 @@ async function walk(steps: string): Promise<void> {
 async function goTo(session: string): Promise<void> {
   await walk('Control+k, Command palette > Search');
   await page.keyboard.type(session);
-  await walk('ArrowDown, Enter, >');
+  await walk('Enter, >');
 }
 
 async function startAnew(): Promise<void> {
@@ -134,6 +136,24 @@ test('what is typed while a chat connects stands in its field', async () => {
   await page.getByRole('option', { name: 'compact' }).waitFor();
   await walk('hold Enter, hold Shift+Enter');
   expect(await promptField(page).inputValue()).toBe('/compact \n\n\n\n');
+});
+
+test('PageUp and PageDown in the field go through the transcript, which keeps its reader’s place', async () => {
+  await startAnew();
+  await page.setViewportSize({ width: 700, height: 320 });
+  onTestFinished(() => page.setViewportSize({ width: 1400, height: 900 }));
+  const isAtTail = () =>
+    page
+      .locator('[data-virtuoso-scroller]')
+      .filter({ visible: true })
+      .last()
+      .evaluate(list => list.scrollHeight - list.scrollTop - list.clientHeight < 40);
+  await expect.poll(isAtTail).toBe(true);
+  await walk('PageUp');
+  await expect.poll(isAtTail).toBe(false);
+  await page.getByRole('button', { name: 'Jump to latest' }).filter({ visible: true }).waitFor();
+  await walk('PageDown, PageDown');
+  await expect.poll(isAtTail).toBe(true);
 });
 
 test('who writes on while a new session starts loses no letter', async () => {

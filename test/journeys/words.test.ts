@@ -25,9 +25,17 @@ async function start() {
   return client;
 }
 
+/** Its row may move away under the pointer: then another chat opens, and its user tries again. */
 async function open(name: string) {
-  await client.page.getByRole('treeitem', { name }).first().click();
-  await client.page.getByTitle(`infra / ${name}`).filter({ visible: true }).waitFor();
+  const title = client.page.getByTitle(`infra / ${name}`).filter({ visible: true });
+  const tryIt = async () => {
+    await client.page.getByRole('treeitem', { name }).first().click();
+    return title.waitFor({ timeout: 3000 }).then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(tryIt, { timeout: 40_000 }).toBe(true);
 }
 
 function seeded(seed: number): () => number {
@@ -38,57 +46,71 @@ function seeded(seed: number): () => number {
   };
 }
 
-test.each(SEEDS)(
-  'after walk %i every word has arrived once or stands in its field',
-  { timeout: 120_000 },
-  async seed => {
-    const { box, page } = await start();
-    const random = seeded(seed);
-    const pick = <T>(choices: readonly T[]): T => choices[Math.floor(random() * choices.length)]!;
-    const { windows } = box.state.projects[0]!;
-    const windowOf = (name: string) => windows.find(window => window.name === name)!;
-    const sessionOf = (name: string) => box.core.session(windowOf(name).opencodeSessionId!);
-    const typedIn = new Map<string, string>();
-    const held: string[] = [];
-    let front = NAMES[0]!;
+/**
+ * A user who writes, sends and switches, while the line breaks and other devices are at work. `steps` has a list for each
+ * subject; whoever adds one whose words end elsewhere tells `wordsElsewhere` where to look.
+ */
+async function beginWalk(seed: number) {
+  const { box, page } = await start();
+  const random = seeded(seed);
+  const pick = <T>(choices: readonly T[]): T => choices[Math.floor(random() * choices.length)]!;
+  const project = box.state.projects[0]!;
+  /** Of each chat that was ever open, as the box last had it. */
+  const chats = new Map(project.windows.map(window => [window.name, window]));
+  const isOpen = (name: string) => project.windows.includes(chats.get(name)!);
+  const openNames = () => project.windows.map(({ name }) => name);
+  const sessionOf = (name: string) => box.core.session(chats.get(name)!.opencodeSessionId!);
+  const typedIn = new Map<string, string>();
+  const held: string[] = [];
+  let front = NAMES[0]!;
 
-    /** In one piece, to whichever panel the window has by then. */
-    const type = async () => {
-      const word = `word${typedIn.size}x`;
-      typedIn.set(word, front);
-      const insert = (input: HTMLTextAreaElement, text: string) => {
-        input.focus();
-        input.setSelectionRange(input.value.length, input.value.length);
-        return input === document.activeElement && document.execCommand('insertText', false, text);
-      };
-      await expect.poll(() => field().evaluate(insert, ` ${word}`), PATIENCE).toBe(true);
+  /** In one piece, to whichever panel the window has by then. */
+  const type = async () => {
+    const word = `word${typedIn.size}x`;
+    typedIn.set(word, front);
+    const insert = (input: HTMLTextAreaElement, text: string) => {
+      input.focus();
+      input.setSelectionRange(input.value.length, input.value.length);
+      return input === document.activeElement && document.execCommand('insertText', false, text);
     };
-    const sendAfter = (mishap: () => unknown) => async () => {
-      const hold = `turn ${typedIn.size}`;
-      held.push(hold);
-      box.script([{ say: 'On it.' }, { hold }]);
-      await type();
-      await mishap();
-      await page.keyboard.press(pick(['Enter', 'Enter', 'Alt+Enter']));
-    };
-    const send = sendAfter(() => {});
-    const loseAnswer = (channel: string) => {
-      const stop = box.intercept(channel, async (_, answer) => {
-        stop();
-        await answer();
-        return null;
-      });
-    };
-    const reconnect = () => page.evaluate(() => api.connectionRetryNow());
-    const endTurns = () => {
-      for (const hold of held) box.release(hold);
-    };
-    const steps = [
-      type,
-      send,
-      send,
-      endTurns,
-      endTurns,
+    await expect.poll(() => field().evaluate(insert, ` ${word}`), PATIENCE).toBe(true);
+  };
+  const sendAfter = (mishap: () => unknown) => async () => {
+    const hold = `turn ${typedIn.size}`;
+    held.push(hold);
+    box.script([{ say: 'On it.' }, { hold }]);
+    await type();
+    await mishap();
+    await page.keyboard.press(pick(['Enter', 'Enter', 'Alt+Enter']));
+  };
+  const send = sendAfter(() => {});
+  const loseAnswer = (channel: string) => {
+    const stop = box.intercept(channel, async (_, answer) => {
+      stop();
+      await answer();
+      return null;
+    });
+  };
+  const reconnect = () => page.evaluate(() => api.connectionRetryNow());
+  const endTurns = () => {
+    for (const hold of held) box.release(hold);
+  };
+  const goTo = async (name: string) => {
+    front = name;
+    await open(name);
+  };
+
+  /** Another device changes the list of windows. */
+  const list = (windows: typeof project.windows) => {
+    project.windows = windows;
+    box.core.projectsChanged();
+  };
+  const renumber = () => list(project.windows.map((window, index) => Object.assign(window, { index })));
+  const withoutFront = () => project.windows.filter(window => window !== chats.get(front));
+
+  const steps = {
+    writing: [type, send, send, endTurns, endTurns],
+    line: [
       sendAfter(() => loseAnswer('opencode:prompt')),
       sendAfter(() => box.fail('opencode:prompt', pick(['network', 'Too long.']), 1)),
       sendAfter(() => box.dropSockets()),
@@ -101,10 +123,9 @@ test.each(SEEDS)(
         await box.comeBack();
         await reconnect();
       },
-      async () => {
-        front = pick(NAMES);
-        await open(front);
-      },
+    ],
+    sessions: [
+      () => goTo(pick(openNames())),
       async () => {
         if (random() < 0.5) loseAnswer('opencode:clear-session');
         const detail = { sessionId: sessionOf(front).id };
@@ -112,14 +133,64 @@ test.each(SEEDS)(
       },
       // Another device clears.
       () => {
-        windowOf(front).opencodeSessionId = box.core.createSession(sessionOf(front).directory).id;
+        if (!isOpen(front)) return;
+        chats.get(front)!.opencodeSessionId = box.core.createSession(sessionOf(front).directory).id;
         box.core.projectsChanged();
       },
-    ];
+    ],
+    windows: [
+      () => {
+        list(project.windows.toReversed());
+        renumber();
+      },
+      // The box misses one for a moment.
+      async () => {
+        const before = project.windows;
+        list(withoutFront());
+        await type();
+        list(before);
+      },
+      // Another device closes one, and begins another.
+      () => {
+        if (random() < 0.5 || !isOpen(front)) return;
+        const { id, directory } = box.core.createSession(sessionOf(front).directory);
+        const fresh = { ...project.windows[0]!, index: 90 + chats.size, name: `Later ${chats.size}` };
+        const window = { ...fresh, paneCurrentPath: directory, opencodeSessionId: id };
+        chats.set(window.name, window);
+        list([...withoutFront(), window]);
+        renumber();
+      },
+    ],
+  };
 
-    await open(front);
-    for (let step = 0; step < STEPS; step += 1) await pick(steps)();
-    await reconnect();
+  /** What stands unsent in closed chats is offered as new sessions. */
+  const wordsElsewhere = async () => {
+    const offered = page
+      .getByRole('treeitem')
+      .filter({ has: page.getByLabel('Discard this new session', { exact: true }) });
+    const words: string[] = [];
+    for (const row of await offered.all()) {
+      await row.click();
+      await page.waitForTimeout(100);
+      words.push(...wordsIn(await page.getByRole('textbox', { name: 'Prompt' }).inputValue()));
+    }
+    return words;
+  };
+
+  return { steps, pick, typedIn, sessionOf, isOpen, openNames, goTo, reconnect, wordsElsewhere };
+}
+
+test.each(SEEDS)(
+  'after walk %i every word has arrived once, stands in its field, or is offered again',
+  { timeout: 180_000 },
+  async seed => {
+    const walk = await beginWalk(seed);
+    const { box, page } = client;
+    const { typedIn, sessionOf } = walk;
+    const steps = Object.values(walk.steps).flat();
+    await walk.goTo(NAMES[0]!);
+    for (let step = 0; step < STEPS; step += 1) await walk.pick(steps)();
+    await walk.reconnect();
 
     // Rows are drawn only near the window.
     await page.setViewportSize({ width: 1000, height: 3000 });
@@ -127,13 +198,16 @@ test.each(SEEDS)(
       ...messages.flatMap(({ info, parts }) => (info.role === 'user' ? wordsIn(JSON.stringify(parts)) : [])),
       ...inbox.waiting.flatMap(({ text }) => wordsIn(text)),
     ];
-    for (const name of NAMES) {
-      await open(name);
-      const own = [...typedIn].flatMap(([word, where]) => (where === name ? word : [])).sort();
+    const arrived = () => [...box.state.sessions.values()].flatMap(askedIn);
+    const typedWhere = (isWanted: (name: string) => boolean) =>
+      [...typedIn].flatMap(([word, name]) => (isWanted(name) ? word : [])).sort();
+
+    for (const name of walk.openNames()) {
+      await walk.goTo(name);
+      const own = typedWhere(where => where === name);
       const look = async () => {
-        const arrived = [...box.state.sessions.values()].flatMap(askedIn);
         const written = wordsIn(await field().inputValue());
-        return [...arrived.filter(word => own.includes(word)), ...written].sort();
+        return [...arrived().filter(word => own.includes(word)), ...written].sort();
       };
       await expect.poll(look, PATIENCE).toEqual(own);
 
@@ -149,6 +223,11 @@ test.each(SEEDS)(
         }, PATIENCE)
         .toBe(true);
     }
+
+    const closed = typedWhere(name => !walk.isOpen(name));
+    const look = async () =>
+      [...arrived().filter(word => closed.includes(word)), ...(await walk.wordsElsewhere())].sort();
+    await expect.poll(look, PATIENCE).toEqual(closed);
   },
 );
 
@@ -186,7 +265,7 @@ test('under a waiting request, what the user sends is seen and allows nothing; a
   await hasEdgesOfField('Day');
   await page.keyboard.press('Control+k');
   await page.getByRole('dialog').getByRole('textbox').or(page.getByRole('combobox')).fill('Billing');
-  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.press('Enter');
   await shown('Allow once').waitFor();
   await expect.poll(() => field().evaluate(input => input === document.activeElement), PATIENCE).toBe(true);
   await page.keyboard.press('Escape');

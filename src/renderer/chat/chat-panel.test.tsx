@@ -87,7 +87,7 @@ test('texts for its composer come from elsewhere in the page, and only its own',
 const listSession = (sessionId: string | null) =>
   act(() => {
     const windows = sessionId ? [projectWindow(0, sessionId)] : [];
-    useStore.setState({ projects: [{ tmuxSession: 'infra', defaultCwd: '/', attached: true, windows }] });
+    useStore.getState().applyProjects([{ tmuxSession: 'infra', defaultCwd: '/', attached: true, windows }]);
   });
 
 test.each([

@@ -26,6 +26,7 @@ import { ReadOnlyJobBar } from './cards/job-bar.tsx';
 import { PendingCard, usePendingItems } from './cards/pending-card.tsx';
 import styles from './chat-panel.module.css';
 import { ChatTranscript } from './chat-transcript.tsx';
+import { ClosedNote } from './closed-note.tsx';
 import { Connecting } from './connecting.tsx';
 import { DirtyWorktreeDialog } from './dirty-worktree.tsx';
 import { useBranch, useContextFigures, useOptimizerSaving } from './figures.ts';
@@ -41,6 +42,7 @@ import {
   useAutoSubmit,
   useComposerEvents,
   useSeedPrompt,
+  useTextChange,
   useThinkingKey,
 } from './panel-effects.ts';
 import { useProgress } from './progress.ts';
@@ -92,6 +94,7 @@ export function ChatPanel(props: ChatPanelProps) {
     [sender],
   );
   const catchUp = useCatchUp({ isActive, transcript, stream, ...draft });
+  useTextChange(composer, catchUp.noteWriting);
   const voice = useChatVoice(parts, catchUp.submit);
   const running = useLive(stream.store, fields => fields.running);
   const pending = usePendingItems(parts, sender);
@@ -231,6 +234,7 @@ export function ChatPanel(props: ChatPanelProps) {
         pending={pendingCard}
         resources={resources}
       />
+      {kind.name === 'window' && <ClosedNote sessionId={sessionId} stream={stream} />}
       {kind.name === 'previous' ? (
         <PreviousSessionBar label={kind.label} onBack={kind.onBack} isActive={isActive} />
       ) : kind.name === 'job' ? (

@@ -19,6 +19,7 @@ import { PinnedHandoffs, PlanQuestion, QuestionCards } from './cards/tail-cards.
 import type { ChatParts } from './chat-parts.ts';
 import styles from './chat-transcript.module.css';
 import { type KindName, MAY } from './kind.ts';
+import { usePaging } from './panel-effects.ts';
 import type { Sender } from './send/send.ts';
 import { useActiveTodos } from './todos.ts';
 
@@ -56,6 +57,7 @@ export const ChatTranscript = memo(function ChatTranscript({
   const scroll = useMemo(() => new TranscriptScroll(), []);
   const { area, isFollowing } = useTranscriptArea(transcript, scroll);
   useFollowing(parts, scroll, isActive);
+  usePaging(composer, scroll);
   useEffect(() => sender.ownRow.subscribe(scroll.toTail), [sender, scroll]);
 
   return (

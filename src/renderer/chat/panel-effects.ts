@@ -34,10 +34,39 @@ export function useSeedPrompt(sessionId: string, composer: ComposerController): 
   const text = useStore(state => state.seedPrompts[sessionId]);
   useEffect(() => {
     if (text === undefined) return;
-    composer.setInput(text);
+    const held = composer.fields.input;
+    if (!held.endsWith(text)) composer.setInput(appendBelow(held, text));
     const timer = setTimeout(() => useStore.getState().setSeedPrompt(sessionId, null));
     return () => clearTimeout(timer);
   }, [text, sessionId, composer]);
+}
+
+/** Tells of each change of the text that is being written. */
+export function useTextChange(composer: ComposerController, tell: () => void): void {
+  useEffect(
+    () => composer.writing.subscribe(({ input }, before) => input === before.input || tell()),
+    [composer, tell],
+  );
+}
+
+/** PageUp and PageDown read back in the transcript, unless the text that is being written has pages of its own. */
+export function usePaging({ inputRef }: ComposerController, scroll: { scroller: HTMLElement | null }): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+      const step = { PageUp: -1, PageDown: 1 }[key];
+      const [field, { scroller }] = [inputRef.current, scroll];
+      if (!step || !field || !scroller || event.target !== field) return;
+      if (shiftKey || ctrlKey || metaKey || altKey || event.defaultPrevented) return;
+      if (field.scrollHeight > field.clientHeight + 1) return;
+      event.preventDefault();
+      // It then counts as the reader's own scrolling.
+      scroller.dispatchEvent(new KeyboardEvent('keydown', { key }));
+      scroller.scrollBy({ top: step * scroller.clientHeight * PAGE_SHARE });
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [inputRef, scroll]);
 }
 
 export function useComposerEvents(sessionId: string, composer: ComposerController, { submit }: Sender): void {
@@ -56,6 +85,9 @@ export function useComposerEvents(sessionId: string, composer: ComposerControlle
     if (isOwn(detail) && detail.files.length > 0) composer.addDroppedFiles(detail.files);
   });
 }
+
+/** The last lines of a page stay in sight on the next. */
+const PAGE_SHARE = 0.9;
 
 /** So long the first sight of a session waits for what it asks: a card that comes later pushes the text away. */
 const ASKED_MAX_WAIT_MS = 300;

@@ -118,6 +118,7 @@ export class SessionActions {
         return;
       }
       await store.refresh();
+      store.leaveClosed(place);
       if (reply.notice) store.pushAppToast({ tone: 'info', message: reply.notice });
       for (const message of reply.warnings ?? []) store.pushAppToast({ tone: 'error', message });
     });

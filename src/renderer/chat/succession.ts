@@ -4,7 +4,6 @@ import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
 import type { SessionModelChoice } from '../rules/models.ts';
-import { windowChanges } from '../rules/window-changes.ts';
 import { forwardPendingNotes } from '../transcript/voice/notes.ts';
 import { clearCarry } from './handoff/carry.ts';
 
@@ -36,10 +35,10 @@ export function handOn(from: string, to: string): void {
 export const hasSuccessor = (sessionId: string): boolean => successors.has(sessionId);
 
 // For as long as the page lives, like the writing; and ahead of any drawing, so that the new panel finds it all there.
-useStore.subscribe(({ projects }, before) => {
-  if (projects === before.projects) return;
+useStore.subscribe(({ windowChanges }, before) => {
+  if (windowChanges === before.windowChanges) return;
   // A reply may have been ahead of the list, with a session that is gone again by now.
-  for (const { session, successor } of windowChanges(before.projects, projects)) {
+  for (const { session, successor } of windowChanges) {
     if (session && successor && session !== successor) handOn(successors.get(session) ?? session, successor);
   }
 });

@@ -61,7 +61,8 @@ function begin(members: InstalledApi = {}, props: HostProps = {}) {
 beforeEach(() => {
   replacePageStorage(memoryStorage());
   vi.clearAllMocks();
-  writingAt('s').setState(NO_WRITING);
+  // Forgets what was written.
+  useStore.setState(({ boxSeq }) => ({ boxSeq: boxSeq + 1 }));
 });
 
 test('a letter draws nothing above the composer', async () => {
@@ -145,6 +146,9 @@ test('history gives the half-written text back, whatever arrives meanwhile', asy
 
   await user.keyboard('{ArrowUp}!{ArrowUp}{ArrowDown}');
   expect(field().value).toBe('from my phone!');
+  // The letter has taken the half-written text's place. It is the newest of the earlier ones.
+  await user.keyboard('{ArrowUp}');
+  expect(field().value).toBe('half a thou');
 });
 
 test('on a blank text, Up takes a pending message back before it goes into history', async () => {

@@ -20,7 +20,7 @@ import type { Place } from '../rules/place.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
 import { agentCatalog, refreshAgentCatalog, useAgentCatalog } from './agent-catalog.ts';
 import { attachmentOf, upload } from './attachments.ts';
-import { beginRecall, promptHistory, type Recall, stepRecall } from './history.ts';
+import { beginRecall, keepAside, promptHistory, type Recall, stepRecall } from './history.ts';
 import { type Found, Lookups } from './lookups.ts';
 import { type ModelChoice, useModelChoice } from './model-choice.ts';
 import {
@@ -168,10 +168,11 @@ export class ComposerController {
     const from = this.recall;
     let to = from && stepRecall(from, direction);
     if (!from && direction < 0) {
-      const prompts = promptHistory(this.config.place, this.transcript.messages);
+      const prompts = promptHistory(this.config.place, this.transcript.messages, this.writing);
       to = beginRecall(prompts, this.fields.input);
     }
     if (!from && !to) return;
+    this.recall = null;
     this.setInput(to ? to.prompts[to.index]! : from!.draft);
     this.recall = to;
     this.focusInput();
@@ -179,7 +180,9 @@ export class ComposerController {
 
   /** Brings back what the user had been writing before they went through earlier prompts. */
   leaveHistory(): void {
-    if (this.recall) this.setInput(this.recall.draft);
+    const { recall } = this;
+    this.recall = null;
+    if (recall) this.setInput(recall.draft);
   }
 
   popPending(): void {
@@ -266,6 +269,8 @@ export class ComposerController {
   }
 
   private write(input: string, typeahead: TypeaheadState | null): void {
+    // An earlier prompt is being changed or sent, so that the way back is gone.
+    if (this.recall) keepAside(this.writing, this.recall.draft);
     this.recall = null;
     if (input.startsWith('/')) void this.lookups.loadCommands(this.config.cwd);
     const writing = { ...this.writing.getState(), input };

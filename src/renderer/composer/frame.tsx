@@ -8,7 +8,7 @@ const CONTROL = 'button, a, [role="button"]';
 /** Where letters have a meaning of their own. */
 const TAKES_LETTERS = [
   'textarea, input:not([type="radio"], [type="checkbox"]), select, [contenteditable]',
-  '[role="dialog"], [role="menu"], [role="listbox"]',
+  '[role="dialog"], [role="menu"], [role="listbox"], [role="tree"][aria-label="Files"]',
 ].join();
 
 /** Letters reach the field from everywhere, whatever was clicked before. */

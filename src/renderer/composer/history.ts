@@ -3,13 +3,25 @@ import type { Message } from '../../shared/transcript.ts';
 import { mergePromptHistory, readPromptHistory } from '../foundation/preferences.ts';
 import { concatUserMessageText, isBackgroundJobCompletionTurn } from '../rules/parts.ts';
 import type { Place } from '../rules/place.ts';
+import type { WritingPlace } from './writing.ts';
 
-/** What this device has sent from the window, then what the transcript tells of other devices too. */
-export function promptHistory(place: Place | null, messages: Message[] | null) {
+/** Texts that were half written when an earlier prompt took their place in the field, by where they were written. */
+const setAside = new WeakMap<WritingPlace, readonly string[]>();
+
+export function keepAside(writing: WritingPlace, text: string): void {
+  if (text.trim()) setAside.set(writing, [...(setAside.get(writing) ?? []), text]);
+}
+
+/**
+ * What this device has sent from the window, then what the transcript tells of other devices too. What was set aside is
+ * the newest.
+ */
+export function promptHistory(place: Place | null, messages: Message[] | null, writing: WritingPlace) {
   const written = (messages ?? [])
     .filter(message => message.info.role === 'user' && !isBackgroundJobCompletionTurn(message))
     .map(message => concatUserMessageText(message).trim());
-  return mergePromptHistory(place ? readPromptHistory(place) : [], written);
+  const sent = mergePromptHistory(place ? readPromptHistory(place) : [], written);
+  return [...sent, ...(setAside.get(writing) ?? []).filter(text => !sent.includes(text.trim()))];
 }
 
 /** Where the user is among the prompts, and what they had been writing. */

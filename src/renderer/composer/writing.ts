@@ -62,6 +62,29 @@ export function moveWriting(from: string, to: string): void {
   source.subscribe(pour);
 }
 
+export const isAnythingUnsent = (): boolean =>
+  [...places.values()].some(place => {
+    const { input, attachments } = place.getState();
+    return input.trim() !== '' || attachments.length > 0;
+  });
+
+/** What was written where nobody can see it any more, now and later. Returns a function that stops it. */
+export function handOver(key: string, take: (written: Writing) => void): () => void {
+  const place = writingAt(key);
+  const look = () => {
+    const { input, attachments } = place.getState();
+    // An upload ends first: its chip is found by its place.
+    if (attachments.some(({ status }) => status === 'uploading')) return;
+    if (!input.trim() && attachments.length === 0) return;
+    const written = place.getState();
+    place.setState(NO_WRITING, true);
+    take(written);
+  };
+  const stop = place.subscribe(look);
+  look();
+  return stop;
+}
+
 /** An upload ends wherever its chip is by then. */
 export function patchAttachment(id: string, change: Partial<ComposerAttachment>): void {
   for (const place of places.values()) {

@@ -67,15 +67,20 @@ export function appendPromptHistory(place: Place, text: string): void {
   writeJson(historyKey(place), [...held, prompt].slice(-HISTORY_MAX));
 }
 
-/** A history goes where its window has gone, and ends with it. */
-export function moveHistories(changes: { from: Place; to: Place | null }[]): void {
+/** A history goes where its window has gone. Returns those that have nowhere to go, with their windows' changes. */
+export function moveHistories<Change extends { from: Place; to: Place | null }>(
+  changes: Change[],
+): (readonly [Change, string])[] {
   const moves = changes
     .filter(({ from, to }) => !samePlace(from, to))
-    .map(({ from, to }) => ({ from, to, text: readText(historyKey(from)) }));
+    .map(change => ({ change, text: readText(historyKey(change.from)) }));
   // All are taken up before any is put down: two windows may have changed places.
-  for (const { from } of moves) writeText(historyKey(from), null);
-  for (const { to, text } of moves) if (to) writeText(historyKey(to), text);
+  for (const { change } of moves) writeText(historyKey(change.from), null);
+  for (const { change, text } of moves) if (change.to) writeText(historyKey(change.to), text);
+  return moves.flatMap(({ change, text }) => (change.to || text === null ? [] : [[change, text] as const]));
 }
+
+export const restoreHistory = (place: Place, text: string): void => writeText(historyKey(place), text);
 
 /** The stored prompts, then the transcript's, without blanks and without one that follows itself. */
 export function mergePromptHistory(stored: string[], transcript: string[]): string[] {

@@ -38,6 +38,9 @@ export function useWriting<T>(place: string, untouched: T): Writing<T> {
   );
 }
 
+export const isAnythingWritten = (): boolean =>
+  Object.values(useTexts.getState()).some(text => text !== undefined);
+
 /** For whoever ends a text from outside its view. */
 export const forgetWriting = (place: string): void => useTexts.setState({ [place]: undefined });
 

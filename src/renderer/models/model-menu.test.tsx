@@ -79,9 +79,10 @@ test('the arrow keys go round through what can be picked, and typing begins anew
   }
   expect(path).toEqual(['a/two', 'auto', 'server-default', 'a/one', 'a/two']);
 
-  await user.keyboard('o{Enter}');
+  await user.keyboard('zzz{Enter}');
   expect([reached(), onSelect.mock.calls]).toEqual([null, []]);
-  await user.keyboard('{ArrowUp}{Enter}');
+  await user.clear(document.activeElement!);
+  await user.keyboard('tw{Enter}');
   expect(onSelect.mock.calls).toEqual([[{ providerID: 'a', modelID: 'two' }]]);
   expect(onClose).toHaveBeenCalledOnce();
 });

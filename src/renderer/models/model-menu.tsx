@@ -76,6 +76,9 @@ export function ModelMenu({
     () => listModels(groups && filterModelGroups(groups, query), disabledKeys),
     [groups, query, disabledKeys],
   );
+  const free = listed.filter(row => row.kind === 'model');
+  // Who types a name and presses Enter gets the first that bears it.
+  const current = highlighted ?? (query.trim() && free[0] ? free[0].id : null);
   const overrideKey = modelOverride && selectionKey(modelOverride);
 
   const headRows: Row[] = [
@@ -118,7 +121,7 @@ export function ModelMenu({
       label={row.label}
       sub={row.sub}
       selected={row.selected}
-      active={row.id === highlighted}
+      active={row.id === current}
       trailing={
         row.tag && (
           <Tag size="sm" tone={row.selected ? 'accent' : 'default'}>
@@ -140,8 +143,8 @@ export function ModelMenu({
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step && event.key !== 'Enter') return;
     event.preventDefault();
-    const rows = [...headRows, ...listed.filter(row => row.kind === 'model').map(rowOf)];
-    const at = rows.findIndex(({ id }) => id === highlighted);
+    const rows = [...headRows, ...free.map(rowOf)];
+    const at = rows.findIndex(({ id }) => id === current);
     if (step) highlight(rows[moveMenuHighlight(at, step, rows.length)]?.id ?? null);
     else if (rows[at]) pick(rows[at]);
   };
@@ -173,7 +176,7 @@ export function ModelMenu({
           value={query}
           placeholder="Search models"
           aria-label="Search models"
-          aria-activedescendant={highlighted ?? undefined}
+          aria-activedescendant={current ?? undefined}
           onChange={event => {
             setQuery(event.target.value);
             setHighlighted(null);

@@ -116,7 +116,10 @@ export async function uploadAttachments(draft: SessionDraft, project: string): P
     const { file, ...attachment } = next;
     mark(next.id, 'uploading');
     try {
-      const remotePath = file && (await uploadDraftAttachment(project, { file, filename: next.filename }));
+      // What comes from a closed chat is on the box already.
+      const remotePath =
+        next.remotePath ??
+        (file && (await uploadDraftAttachment(project, { file, filename: next.filename })));
       if (!remotePath) throw new Error(`Failed to upload ${next.filename}`);
       uploaded.push({ ...attachment, status: 'ready', remotePath });
       mark(next.id, 'ready');

@@ -37,8 +37,12 @@ export function renamedProjects(before: Project[], after: Project[]): ReadonlyMa
   );
 }
 
-/** Only those that have moved, ended, or got another session. */
-export function windowChanges(before: Project[], after: Project[]): WindowChange[] {
+/** Only those that have moved, ended, or got another session. `seen` names the sessions of all earlier lists. */
+export function windowChanges(
+  before: Project[],
+  after: Project[],
+  seen: ReadonlySet<string> = new Set(),
+): WindowChange[] {
   const listedAsBefore = new Set(after);
   const touched = before.filter(project => !listedAsBefore.has(project));
   if (touched.length === 0) return [];
@@ -47,7 +51,8 @@ export function windowChanges(before: Project[], after: Project[]): WindowChange
   /** A session that had a window of its own before has come from there, and taken over the number alone. */
   const under = ({ project, window }: Place) => {
     const there = windowAt(after, { project: names.get(project) ?? project, window });
-    return there && !known.has(there.window.opencodeSessionId ?? '') ? there : null;
+    const session = there?.window.opencodeSessionId ?? '';
+    return there && !known.has(session) && !seen.has(session) ? there : null;
   };
   return touched.flatMap(project =>
     project.windows.flatMap(window => {

@@ -70,11 +70,12 @@ export function Shell() {
   const activeProjectName = useStore(state => state.activeProjectName);
   const activeWindowByProject = useStore(state => state.activeWindowByProject);
   const activeDraftId = useStore(state => state.activeDraftId);
+  const missingFront = useStore(state => state.missingFront);
   const sidebarHidden = useSidebarHidden();
 
   const active = useMemo(
-    () => findActiveWindow(projects, activeProjectName, activeWindowByProject),
-    [projects, activeProjectName, activeWindowByProject],
+    () => missingFront ?? findActiveWindow(projects, activeProjectName, activeWindowByProject),
+    [missingFront, projects, activeProjectName, activeWindowByProject],
   );
   const activeSessionId = active?.window.opencodeSessionId ?? null;
   const rightPanel = useShownRightPanel(activeSessionId);
@@ -100,6 +101,7 @@ export function Shell() {
     if (section) setSettingsSection(section);
     setSettingsOpen(true);
   }, []);
+  const closeSettings = useCallback(() => setSettingsOpen(false), []);
   const openResumeModal = useCallback(() => setResumeOpen(true), []);
 
   const upkeep = useUpkeep();
@@ -122,6 +124,7 @@ export function Shell() {
     mode,
     settingsOpen,
     openSettings,
+    closeSettings,
     gated: gate.visible,
     explorerKeysLive: chatActive && !overlaid && !settingsOpen,
     toggleSearch: useCallback(() => setSearchOpen(open => !open), []),
@@ -133,7 +136,7 @@ export function Shell() {
     blocked: settingsOpen || searchOpen || preview !== null || flows.question !== null || resumeOpen,
   });
 
-  const empty = loaded && projects.length === 0;
+  const empty = loaded && projects.length === 0 && !missingFront;
   useZeroStateDraft(empty);
 
   const closeDialogs = () => {
@@ -166,6 +169,8 @@ export function Shell() {
           onNewSessionInProject={project => useStore.getState().createDraft({ project })}
           onOpenResumeModal={openResumeModal}
           onOpenCto={overlays.openCto}
+          onLeave={closeSettings}
+          gated={gate.visible}
           ctoState={ctoState}
           ctoOpen={ctoOpen}
           onOpenRoutines={() => setRoutinesView({ page: 'list' })}
@@ -192,7 +197,7 @@ export function Shell() {
         )}
 
         <div className={styles.content}>
-          {projects.length === 0 && !ctoOpen ? (
+          {projects.length === 0 && !missingFront && !ctoOpen ? (
             !routinesView && <NoProjects loaded={loaded} draftId={activeDraftId} />
           ) : (
             <>
@@ -252,7 +257,7 @@ export function Shell() {
       >
         {settingsOpen && !gate.visible && (
           <Settings
-            onClose={() => setSettingsOpen(false)}
+            onClose={closeSettings}
             initialSection={settingsSection}
             busy={flows.boxUpgrading || flows.inFlight}
             desktopRestarting={flows.desktopRestarting}
@@ -265,8 +270,8 @@ export function Shell() {
             }}
           />
         )}
-        {preview && <ArtifactPreview file={preview} onClose={() => setPreview(null)} />}
-        {searchOpen && activeSessionId && (
+        {preview && !gate.visible && <ArtifactPreview file={preview} onClose={() => setPreview(null)} />}
+        {searchOpen && !gate.visible && activeSessionId && (
           <SearchPalette
             sessionId={activeSessionId}
             isCovered={covered}
@@ -275,7 +280,9 @@ export function Shell() {
             onClose={() => setSearchOpen(false)}
           />
         )}
-        {resumeUsed && <UsageResumeModal open={resumeOpen} onClose={() => setResumeOpen(false)} />}
+        {resumeUsed && (
+          <UsageResumeModal open={resumeOpen && !gate.visible} onClose={() => setResumeOpen(false)} />
+        )}
       </ErrorBoundary>
       <UpkeepDialogs upkeep={upkeep} />
       {news.view && (

@@ -41,6 +41,7 @@ function listen(context: Partial<ShortcutContext> = {}) {
       settingsOpen: false,
       gated: false,
       openSettings: note('settings'),
+      closeSettings: () => {},
       explorerKeysLive: true,
       toggleSearch: note('search'),
       jumpToWindow: place => void calls.push(windowPinId(place)),

@@ -23,6 +23,8 @@ export interface ShortcutContext {
   /** The upgrade gate stands before the whole window. */
   gated: boolean;
   openSettings: () => void;
+  /** Whoever goes elsewhere wants to see where. */
+  closeSettings: () => void;
   /** The active chat shows, and nothing lies over it. */
   explorerKeysLive: boolean;
   toggleSearch: () => void;
@@ -50,7 +52,7 @@ function explorerAction(press: KeyboardEvent, context: ShortcutContext): Action 
 }
 
 function plainAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
-  const { sidebar, activeSessionId, mode, settingsOpen, openSettings, toggleSearch } = context;
+  const { sidebar, activeSessionId, mode, settingsOpen, openSettings, closeSettings, toggleSearch } = context;
   const inChat = activeSessionId !== null && mode === 'chat';
   switch (press.key.toLowerCase()) {
     case ',':
@@ -58,9 +60,15 @@ function plainAction(press: KeyboardEvent, context: ShortcutContext): Action | u
     case 'b':
       return settingsOpen ? undefined : toggleSidebarHidden;
     case 'n':
-      return () => sidebar.current?.openNewProject();
+      return () => {
+        closeSettings();
+        sidebar.current?.openNewProject();
+      };
     case 't':
-      return () => sidebar.current?.openNewSessionInActive();
+      return () => {
+        closeSettings();
+        sidebar.current?.openNewSessionInActive();
+      };
     case 'k':
       return () => sidebar.current?.openPalette();
     case 'f':
@@ -74,15 +82,18 @@ function sessionAction({ key, altKey }: KeyboardEvent, context: ShortcutContext)
   const step = altKey ? { ArrowUp: -1, ArrowDown: 1 }[key] : undefined;
   if (!step && (altKey || !/^[1-9]$/.test(key))) return;
 
-  const { projects, activeProjectName, activeWindowByProject } = useStore.getState();
+  const { projects, activeProjectName, activeWindowByProject, missingFront } = useStore.getState();
   const sessions = flatSessions(projects);
   const isActive = ({ project, window }: ListedWindow) =>
-    project.tmuxSession === activeProjectName && window.index === activeWindowByProject[activeProjectName];
+    !missingFront &&
+    project.tmuxSession === activeProjectName &&
+    window.index === activeWindowByProject[activeProjectName];
   const current = sessions.findIndex(isActive);
   const next = step ? moveMenuHighlight(current, step, sessions.length) : Number(key) - 1;
   const session = sessions[next];
   if (!session) return;
   return () => {
+    context.closeSettings();
     if (!step || next !== current) context.jumpToWindow(placeOf(session));
   };
 }

@@ -78,16 +78,26 @@ export const VisitedChat = memo(
 const ChatInWindow = memo(function ChatInWindow(props: VisitedChatProps) {
   const { sessionId } = props;
   const owner = useStore(state => resolveSessionOwner(state.projects, sessionId));
-  const winName = useStore(({ projects }) => (owner && windowAt(projects, owner)?.window.name) ?? null);
+  const missing = useStore(({ missingFront }) =>
+    missingFront?.window.opencodeSessionId === sessionId ? missingFront : null,
+  );
+  // One that has left the list has no place to act on, but looks as it did.
+  const known = useMemo(
+    () => owner ?? (missing && resolveSessionOwner([missing.project], sessionId)),
+    [owner, missing, sessionId],
+  );
+  const winName = useStore(
+    ({ projects }) => missing?.window.name ?? (owner && windowAt(projects, owner)?.window.name) ?? null,
+  );
   const running = useStore(state => state.liveRunning[sessionId]);
   const rightPanel = useShownRightPanel(sessionId);
   return (
-    <ErrorBoundary data={[props.isActive, owner, running]} className={styles.lostPanel}>
+    <ErrorBoundary data={[props.isActive, known, running]} className={styles.lostPanel}>
       <ChatScreen
         {...props}
         place={owner}
-        project={owner?.project ?? null}
-        cwd={owner?.cwd ?? ''}
+        project={known?.project ?? null}
+        cwd={known?.cwd ?? ''}
         winName={winName}
         artifactsOpen={rightPanel === 'artifacts'}
         onToggleArtifacts={() => toggleArtifacts(sessionId)}

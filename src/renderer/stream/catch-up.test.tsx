@@ -95,6 +95,11 @@ test('a panel that is shown again catches up by itself, and says so when it take
   act(() => result.current.catchUp.submit());
   await wait(20);
   expect(result.current.catchUp).toMatchObject({ sendHeld: true, pill: { state: 'held' } });
+  // Whoever writes on hasn't finished.
+  act(() => result.current.catchUp.noteWriting());
+  await wait(20);
+  expect(result.current.catchUp.sendHeld).toBe(false);
+  act(() => result.current.catchUp.submit());
   expect(sent).not.toHaveBeenCalled();
   await reply([message]);
   expect(sent).toHaveBeenCalledOnce();

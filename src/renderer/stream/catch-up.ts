@@ -61,6 +61,12 @@ export class CatchUp {
 
   cancelHold = (): void => this.store.setState({ hold: null });
 
+  /** The user writes on: half a sentence isn't sent for them. A text of its own goes all the same. */
+  noteWriting = (): void => {
+    const { hold } = this.store.getState();
+    if (hold && hold[0] === undefined) this.cancelHold();
+  };
+
   /** When the panel is hidden, what waits is not sent behind the user's back. */
   reset(): void {
     clearTimeout(this.slowTimer);
@@ -89,7 +95,7 @@ export function useCatchUp({ isActive, ...options }: CatchUpOptions & { isActive
 
   const status = useLive(transcript.store, ({ catchUpStatus }) => catchUpStatus);
   const { hold, isSlow } = useLive(catchUp.store, fields => fields);
-  const { run, submit, submitAfterTurn, cancelHold } = catchUp;
+  const { run, submit, submitAfterTurn, cancelHold, noteWriting } = catchUp;
   let pill: PillState | null = null;
   if (isActive && status === 'failed') pill = 'error';
   else if (isActive && status === 'catching' && (hold || isSlow)) pill = hold ? 'held' : 'catching';
@@ -98,6 +104,7 @@ export function useCatchUp({ isActive, ...options }: CatchUpOptions & { isActive
     submit,
     submitAfterTurn,
     cancelHold,
+    noteWriting,
     sendHeld: hold !== null,
     pill: pill && { state: pill, onCancel: cancelHold, onRetry: run },
   };

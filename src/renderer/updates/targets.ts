@@ -137,11 +137,23 @@ const offer = (text: string, actionLabel: string): UpdateBanner => ({
   dismissible: true,
 });
 
+interface UpdateSituation {
+  mandatory?: boolean;
+  failure?: string | null;
+  /** The new version waits for the app's restart, and the user for nothing. */
+  restartDue?: boolean;
+}
+
 export function describeUpdateBanner(
   targets: readonly UpdateTarget[],
-  { mandatory = false, failure = null }: { mandatory?: boolean; failure?: string | null } = {},
+  { mandatory = false, failure = null, restartDue = false }: UpdateSituation = {},
 ): UpdateBanner | null {
   if (failure) return { ...offer(`Update failed: ${failure}`, 'Download manually'), tone: 'danger' };
+  if (restartDue)
+    return offer(
+      'An update of Brelo Desktop is ready. Finish what you are writing first.',
+      'Restart to update',
+    );
   if (mandatory) {
     return {
       ...offer('Brelo Desktop must be updated to keep working with this server', 'Update'),

@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ServerUpdateCheck, UpdateTarget } from '../../shared/box-services.ts';
+import { writingAt } from '../composer/writing.ts';
 import { setWindowApi } from '../foundation/api.ts';
 import { initialFields } from '../foundation/store/initial.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -79,6 +80,18 @@ test.each([
   expect(flows.current).toMatchObject({ boxUpgrading: false, desktopRestarting: true });
   events.downloaded();
   expect(api.autoUpdateInstall).toHaveBeenCalledTimes(1);
+});
+
+test('the restart waits for whoever is writing, and for their word', async () => {
+  writingAt('s').setState({ input: 'Half a sentence' });
+  const { flows, updateAll, downloaded } = openFlows([DESKTOP]);
+  await updateAll();
+  await act(async () => downloaded());
+  expect(api.autoUpdateInstall).not.toHaveBeenCalled();
+  expect(flows.current.banner?.actionLabel).toBe('Restart to update');
+  writingAt('s').setState({ input: '' });
+  await act(async () => flows.current.onBannerAction());
+  expect(api.autoUpdateInstall).toHaveBeenCalledOnce();
 });
 
 test('a download that outlasts the box’s update is still shown as running', async () => {

@@ -1,9 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { UpdateTarget } from '../../shared/box-services.ts';
+import { isAnythingUnsent } from '../composer/writing.ts';
 import { boxApi } from '../foundation/api.ts';
 import { carryOut } from '../foundation/carry-out.ts';
+import { isSomebodyInMidText } from '../foundation/kit/take-focus.ts';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { isAnythingWritten } from '../foundation/writing.ts';
 import { failureText, isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { chooseUpdateSkewVariant } from './compatibility.ts';
@@ -42,6 +45,13 @@ export interface UpdateFlows {
   runDesktopDownload: () => void;
 }
 
+/** A restart loses what is written anywhere and neither sent nor saved. */
+const isTextHeld = (): boolean =>
+  isSomebodyInMidText() ||
+  isAnythingUnsent() ||
+  isAnythingWritten() ||
+  useStore.getState().drafts.some(({ input, attachments }) => input.trim() !== '' || attachments.length > 0);
+
 export type UpdateQuestion =
   | { about: 'server' }
   | { about: 'tool'; target: UpdateTarget; run: () => void }
@@ -64,6 +74,8 @@ export function useUpdateFlows({
 
   const [boxUpdate, setBoxUpdate] = useState<{ versionBefore: string | null } | null>(null);
   const [desktopRestarting, setDesktopRestarting] = useState(false);
+  /** The restart would have come in the middle of a sentence: the user says when. */
+  const [restartDue, setRestartDue] = useState(false);
   const [question, setQuestion] = useState<UpdateQuestion | null>(null);
   /** An "update all" restarts the app last: after the download, and after the box has come back. */
   const installOwed = useRef(false);
@@ -145,6 +157,12 @@ export function useUpdateFlows({
   async function finishUpdateAllOnce(): Promise<void> {
     if (!installOwed.current || !boxStepDone.current || !store().updatePrompt) return;
     installOwed.current = false;
+    if (isTextHeld()) setRestartDue(true);
+    else await restart();
+  }
+
+  async function restart(): Promise<void> {
+    setRestartDue(false);
     setDesktopRestarting(true);
     try {
       await boxApi().autoUpdateInstall();
@@ -179,11 +197,16 @@ export function useUpdateFlows({
   const banner = describeUpdateBanner(targets, {
     mandatory: chooseUpdateSkewVariant(clientVersion, serverMinClient) === 'outdated',
     failure: updateError?.message ?? null,
+    restartDue,
   });
 
   function onBannerAction(): void {
     if (banner?.tone === 'danger') {
       void boxApi().openExternal(DESKTOP_DOWNLOAD_URL);
+      return;
+    }
+    if (restartDue) {
+      void restart();
       return;
     }
     const [first, ...others] = actionableTargets(targets);
@@ -236,6 +259,7 @@ export function useUpdateFlows({
     banner,
     onBannerAction,
     onBannerDismiss: () => {
+      setRestartDue(false);
       store().setUpdateError(null);
       store().setUpdateTargets([]);
     },

@@ -12,6 +12,7 @@ import { type Drafts, NOT_SENT } from './drafts.ts';
 import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import { type PromptPlan, planPrompt, rememberPrompt, traceOf, unsupportedMediaText } from './prompt.ts';
+import { holdUp, untilTaken } from './unanswered.ts';
 
 export type BusyPlan = Exclude<PromptPlan, { kind: 'builtin' }> | { kind: 'refuse'; message: string };
 
@@ -79,17 +80,22 @@ export class BusySends {
   }
 
   private async send(message: OnItsWay, taken: Writing): Promise<void> {
-    const { stream, transcript } = this.parts;
-    const { id, text, plan, delivery, media } = message;
+    const { stream } = this.parts;
     const dismissal = await stream.rejectPendingQuestions();
     if (!dismissal.ok) {
-      this.pending.drop(id);
+      this.pending.drop(message.id);
       const reason = dismissal.error || "Couldn't dismiss the pending question";
       return this.drafts.giveBack(taken, failureText(reason, NOT_SENT));
     }
+    await holdUp(this.deliver(message, taken));
+  }
+
+  private async deliver(message: OnItsWay, taken: Writing): Promise<void> {
+    const { stream, transcript } = this.parts;
+    const { id, text, plan, delivery, media } = message;
     const trace = traceOf(this.parts, id, plan);
     try {
-      await this.call(transcript.sessionId, message);
+      await untilTaken(transcript.sessionId, trace, this.call(transcript.sessionId, message));
       this.pending.settle(id);
       void stream.refreshInbox();
     } catch (error) {

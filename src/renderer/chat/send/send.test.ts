@@ -216,6 +216,23 @@ test('prompts to a busy agent reach it in their order, and one that fails holds 
   expect(stream.fields.sendError).toBe("Couldn't send the message: Too long.");
 });
 
+test('a prompt whose answer never comes holds up the next for a while only, and is sent once', async () => {
+  await startTurn();
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'], shouldAdvanceTime: true });
+  const stop = box.intercept('opencode:prompt', async (_, answer) => {
+    stop();
+    await answer();
+    return new Promise(() => {});
+  });
+  void write('First');
+  void write('Second');
+  await vi.waitFor(() => expect(session.inbox.waiting).toHaveLength(1));
+  vi.advanceTimersByTime(10_000);
+  await vi.waitFor(() => expect(session.inbox.waiting.map(({ text }) => text)).toEqual(['First', 'Second']));
+  expect(composer.fields.input).toBe('');
+  vi.useRealTimers();
+});
+
 test('the newest waiting message comes back to be edited, also when the answer to that is lost', async () => {
   await startTurn();
   await write('Use the ledger');

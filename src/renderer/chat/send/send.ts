@@ -13,6 +13,7 @@ import { OPTIMISTIC_USER_PREFIX } from '../../stream/entry-motion.ts';
 import { buildOptimisticUserMessage } from '../../stream/merge.ts';
 import { allTodosTerminal } from '../../transcript/list/todos.ts';
 import type { ChatParts } from '../chat-parts.ts';
+import { isMissing, NOT_OPEN } from '../closed-chats.ts';
 import { SessionActions } from '../session-actions.ts';
 import { hasSuccessor } from '../succession.ts';
 import { activeTodosOf } from '../todos.ts';
@@ -31,6 +32,7 @@ import {
   traceOf,
   unsupportedMediaText,
 } from './prompt.ts';
+import { untilTaken } from './unanswered.ts';
 
 interface SendFields {
   /** A command for the background is on its way. */
@@ -98,6 +100,10 @@ export class Sender {
     const { composer, stream } = this.parts;
     const { input, slash, background, commands, attachments } = composer.fields;
     const submitAttachments = attached ?? attachments;
+    if (isMissing(this.parts.transcript.sessionId)) {
+      stream.setSendError(NOT_OPEN);
+      return;
+    }
     if (submitAttachments.some(({ status }) => status === 'uploading')) {
       stream.setSendError('Wait for attachments to finish uploading.');
       return;
@@ -232,8 +238,10 @@ export class Sender {
               attachments: media,
             })
           : sendPrompt({ sessionId, text, model, attachments: media, mentions, agent, messageID: id });
-      await sending.finally(endIdleSend);
-      endSend(true);
+      const isAnswered = await untilTaken(sessionId, trace, sending).finally(endIdleSend);
+      // Without an answer its turn may be over by now.
+      endSend(isAnswered);
+      if (!isAnswered) transcript.scheduleRefetch();
     } catch (error) {
       transcript.setMessages(held => held.filter(message => message !== row));
       endSend(trace(transcript.messages ?? [], stream.fields.inboxItems));

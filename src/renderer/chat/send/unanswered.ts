@@ -35,6 +35,33 @@ async function isOnBox(sessionId: string, trace: Trace): Promise<boolean> {
   return newest.length >= TRANSCRIPT_TAIL_LIMIT && trace(await boxApi().opencodeMessages(sessionId), []);
 }
 
+/** A call that has had no answer for so long is looked for on the box, again and again: only its answer may be lost. */
+const ANSWER_PATIENCE_MS = 10_000;
+/** Then what the user has sent after it goes out, as after a broken line. */
+const HOLD_UP_MS = ANSWER_PATIENCE_MS + 2000;
+
+/**
+ * True when the box has answered the call that carries a prompt, and false when it only turned out to have the prompt.
+ * One that isn't there yet may still be on its way: it is neither given back nor sent again. Fails with the call.
+ */
+export async function untilTaken(sessionId: string, trace: Trace, call: Promise<unknown>): Promise<boolean> {
+  let looking: ReturnType<typeof setInterval> | undefined;
+  const isSeen = new Promise<false>(resolve => {
+    const look = () => isOnBox(sessionId, trace).then(isThere => isThere && resolve(false));
+    looking = setInterval(() => look().catch(() => {}), ANSWER_PATIENCE_MS);
+  });
+  return Promise.race([call.then(() => true), isSeen]).finally(() => clearInterval(looking));
+}
+
+/** Waits for an earlier send, but not for ever. */
+export function holdUp(earlier: Promise<unknown>): Promise<unknown> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const isLate = new Promise(resolve => {
+    timer = setTimeout(resolve, HOLD_UP_MS);
+  });
+  return Promise.race([earlier, isLate]).finally(() => clearTimeout(timer));
+}
+
 /**
  * Calls back once, with the outcome. Call the returned function to end the search sooner, when the message has been
  * seen.

@@ -6,6 +6,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
 import { type PendingVoiceNote, withNote } from '../../transcript/voice/notes.ts';
 import type { ComposerController } from '../controller.ts';
+import { appendBelow } from '../writing.ts';
 import type { VoiceHost } from './late-views.ts';
 import type { VoiceRecording } from './recorder.ts';
 
@@ -34,6 +35,13 @@ function showPending({ notes }: VoiceHost, pending: PendingVoiceNote, failed?: P
   };
 }
 
+/** The words of a recording stand above what was written since it ended, and nothing of it is sent then. */
+function isWrittenOn(composer: ComposerController, before: string, words: string): boolean {
+  if (composer.writing.getState().input === before) return false;
+  composer.changeWriting(({ input }) => ({ input: appendBelow(words, input) }));
+  return true;
+}
+
 /** Where the composer has gone meanwhile, the words wait for the next one and aren't sent. */
 function submitNextTick(composer: ComposerController, host: VoiceHost): void {
   setTimeout(() => composer.inputRef.current && host.submit());
@@ -47,6 +55,7 @@ export async function uploadNote(
   failed?: PendingVoiceNote,
 ): Promise<void> {
   const pending = showPending(host, { peaks, durationMs }, failed);
+  const before = composer.writing.getState().input;
   try {
     const { sessionId } = composer.transcript;
     const reply = await boxApi().voiceUploadNote({ sessionId, buffer: blob, mime, durationMs, peaks });
@@ -58,6 +67,7 @@ export async function uploadNote(
     pending.end(reply.note);
     const words = reply.note.transcript.trim();
     if (!words) return useStore.getState().setSystemNotice(NO_SPEECH);
+    if (sends && isWrittenOn(composer, before, words)) return;
     const field = composer.inputRef.current;
     const held = composer.writing.getState().input;
     const { input, caret } = insertWords(held, words, field?.selectionStart, field?.selectionEnd);
@@ -88,6 +98,7 @@ export async function retryNote(
   }
   if (!id) return;
   const pending = showPending(host, { peaks, durationMs }, failed);
+  const before = composer.writing.getState().input;
   try {
     const reply = await boxApi().voiceRetryNote(id);
     if (!reply.ok) throw new Error(reply.error);
@@ -97,7 +108,7 @@ export async function retryNote(
     const stored = { mime: 'audio/webm', createdAt: nowMs(), expiresAt: null, audioAvailable: true };
     pending.end({ id, sessionId, transcript, peaks, durationMs, ...stored });
     const words = transcript.trim();
-    if (!words) return;
+    if (!words || isWrittenOn(composer, before, words)) return;
     composer.changeWriting(({ input }) => ({ input: input ? `${input}\n${words}` : words }));
     composer.focusInput();
     submitNextTick(composer, host);

@@ -8,6 +8,8 @@ const TEXT_FIELDS =
 
 /** The user has gone into a field since they last asked for something. */
 let isWriting = false;
+/** When they last pressed a key in one. */
+let lastKeyAt = Number.NEGATIVE_INFINITY;
 
 const textFieldAt = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest(TEXT_FIELDS) : null;
@@ -27,6 +29,7 @@ export function watchWriting(): () => void {
     'keydown',
     event => {
       const field = textFieldAt(event.target);
+      if (field) lastKeyAt = performance.now();
       if (!/^(Control|Shift|Alt|AltGraph|Meta|Tab)$/.test(event.key))
         isWriting = field !== null && !endsWriting(event, field);
     },
@@ -50,6 +53,21 @@ export function isSomebodyWriting(): boolean {
   return (
     isWriting && field !== null && !field.closest('[data-closing]') && field.checkVisibility?.() !== false
   );
+}
+
+/** So long a writer may pause between two letters. */
+const PAUSE_MS = 3000;
+
+/**
+ * They have just typed in their field, or it holds words: what takes the focus now swallows the rest of a sentence.
+ * Words that were left there may not count, for something that its user waits for.
+ */
+export function isSomebodyInMidText(wordsCount = true): boolean {
+  if (!isSomebodyWriting()) return false;
+  if (performance.now() - lastKeyAt < PAUSE_MS) return true;
+  const field = document.activeElement!;
+  const text = 'value' in field ? String(field.value) : (field.textContent ?? '');
+  return wordsCount && text.trim() !== '';
 }
 
 /** Fits a ref. */

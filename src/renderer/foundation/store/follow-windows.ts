@@ -1,6 +1,6 @@
 /** What the page holds by a window's place or a project's name goes along when that changes, and ends with it. */
 import type { Project } from '../../../shared/workspace.ts';
-import { type Place, parsePinId, samePlace, windowPinId } from '../../rules/place.ts';
+import { type Place, parsePinId, resolveSessionOwner, samePlace, windowPinId } from '../../rules/place.ts';
 import { renamedProjects, type WindowChange, windowChanges } from '../../rules/window-changes.ts';
 import { loadCollapsed, saveCollapsed } from '../folded-projects.ts';
 import {
@@ -8,6 +8,7 @@ import {
   moveSavedMode,
   readSavedActiveSession,
   readSavedDelegateModel,
+  restoreHistory,
   writeSavedActiveSession,
   writeSavedDelegateModel,
 } from '../preferences.ts';
@@ -19,8 +20,20 @@ function placeNow(changes: WindowChange[], place: Place): Place | null {
   return change ? change.to : place;
 }
 
+/** Prompts of chats that the last list lacked, by session: a busy box may leave one out, and name it in the next. */
+const lostHistories = new Map<string, string>();
+
+function restoreHistories(projects: Project[]): void {
+  for (const [session, text] of lostHistories) {
+    const place = resolveSessionOwner(projects, session);
+    if (!place) continue;
+    restoreHistory(place, text);
+    lostHistories.delete(session);
+  }
+}
+
 function followInStorage(changes: WindowChange[], names: ReadonlyMap<string, string>): void {
-  moveHistories(changes);
+  for (const [{ session }, text] of moveHistories(changes)) if (session) lostHistories.set(session, text);
   for (const { session, successor } of changes) {
     if (session && successor && session !== successor) moveSavedMode(session, successor);
   }
@@ -35,10 +48,11 @@ function followInStorage(changes: WindowChange[], names: ReadonlyMap<string, str
 }
 
 export function followWindows(state: StoreFields, projects: Project[]): Partial<StoreFields> {
-  const changes = windowChanges(state.projects, projects);
-  if (changes.length === 0) return {};
+  const changes = windowChanges(state.projects, projects, state.knownSessions);
   const names = renamedProjects(state.projects, projects);
-  followInStorage(changes, names);
+  if (changes.length > 0) followInStorage(changes, names);
+  restoreHistories(projects);
+  if (changes.length === 0) return {};
 
   const { activeProjectName: active, activeWindowByProject, recentWindows, drafts } = state;
   const shown = Object.entries(activeWindowByProject).map(([project, window]) => {

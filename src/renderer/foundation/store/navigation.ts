@@ -1,4 +1,4 @@
-import { windowPinId } from '../../rules/place.ts';
+import { placeOf, windowPinId } from '../../rules/place.ts';
 import { boxApi } from '../api.ts';
 import { writeSavedActiveSession } from '../preferences.ts';
 import { defaultWindow } from './selectors.ts';
@@ -16,7 +16,9 @@ function withEntry<T>(record: Record<string, T>, key: string, value: T | null): 
 export const createNavigation: Slice<
   | 'setActive'
   | 'activateWindow'
+  | 'leaveClosed'
   | 'createDraft'
+  | 'offerDraft'
   | 'updateDraft'
   | 'dismissDraft'
   | 'setActiveDraft'
@@ -24,6 +26,26 @@ export const createNavigation: Slice<
   | 'setSeedPrompt'
 > = (set, get) => {
   let draftSeq = 0;
+
+  const newDraft = (mode: SessionDraft['mode']): SessionDraft => {
+    draftSeq += 1;
+    const isNewProject = mode === 'new-project';
+    const { worktreePerSession, defaultModel } = get();
+    return {
+      id: `draft-${draftSeq}`,
+      mode,
+      cwd: isNewProject ? '~' : '',
+      wantWorktree: !isNewProject && worktreePerSession,
+      worktreeBranch: 'worktree',
+      model: defaultModel,
+      plan: false,
+      input: '',
+      scratch: false,
+      scratchName: '',
+      scratchRoot: '',
+      attachments: [],
+    };
+  };
 
   return {
     setActive({ project: name, window: wanted }) {
@@ -41,6 +63,7 @@ export const createNavigation: Slice<
         ),
         activeProjectName: name,
         activeWindowByProject: { ...state.activeWindowByProject, [name]: window },
+        missingFront: null,
         activeDraftId: null,
         navSeq: state.navSeq + 1,
       }));
@@ -51,28 +74,27 @@ export const createNavigation: Slice<
       return boxApi().tmuxSelectWindow({ sessionName: place.project, windowIndex: place.window });
     },
 
+    leaveClosed: ({ project, window }) =>
+      set(({ missingFront }) => {
+        const place = missingFront && placeOf(missingFront);
+        const isIt = place?.project === project && (window === undefined || place.window === window);
+        return isIt ? { missingFront: null } : {};
+      }),
+
     createDraft(mode) {
-      draftSeq += 1;
-      const id = `draft-${draftSeq}`;
-      const isNewProject = mode === 'new-project';
-      set(state => {
-        const draft: SessionDraft = {
-          id,
-          mode,
-          cwd: isNewProject ? '~' : '',
-          wantWorktree: !isNewProject && state.worktreePerSession,
-          worktreeBranch: 'worktree',
-          model: state.defaultModel,
-          plan: false,
-          input: '',
-          scratch: false,
-          scratchName: '',
-          scratchRoot: '',
-          attachments: [],
-        };
-        return { drafts: [...state.drafts, draft], activeDraftId: id, navSeq: state.navSeq + 1 };
-      });
-      return id;
+      const draft = newDraft(mode);
+      set(({ drafts, navSeq }) => ({
+        drafts: [...drafts, draft],
+        activeDraftId: draft.id,
+        navSeq: navSeq + 1,
+      }));
+      return draft.id;
+    },
+
+    offerDraft(mode, written) {
+      const draft = { ...newDraft(mode), ...written };
+      set(({ drafts }) => ({ drafts: [...drafts, draft] }));
+      return draft.id;
     },
 
     updateDraft: (id, patch) =>

@@ -30,7 +30,7 @@ import type {
   WindowStatusRollup,
 } from '../../../shared/workspace.ts';
 import type { MediaEntry, WidgetEntry } from '../../rules/media.ts';
-import type { Place, PlaceOrProject } from '../../rules/place.ts';
+import type { ListedWindow, Place, PlaceOrProject } from '../../rules/place.ts';
 import type { WindowStatus } from '../../rules/rail.ts';
 import type { WindowChange } from '../../rules/window-changes.ts';
 import type { ConfigPatch } from './config-changes.ts';
@@ -175,8 +175,15 @@ export interface StoreFields extends ConfigMirror {
   pairLinkError: string | null;
 
   projects: Project[];
+  /** Every chat session that was ever in that list: one that comes back isn't new. */
+  knownSessions: ReadonlySet<string>;
   activeProjectName: string | null;
   activeWindowByProject: Record<string, number>;
+  /**
+   * The chat in front has left the box's list. It stays in front, over the active window, until it is back or its user
+   * goes elsewhere.
+   */
+  missingFront: ListedWindow | null;
   /** Pin ids, most recently shown first. */
   recentWindows: string[];
   /** Those of the latest list that changed any window: for whoever keeps something by its window. */
@@ -259,8 +266,12 @@ export interface StoreActions {
 
   setActive(place: PlaceOrProject): void;
   activateWindow(place: Place): Promise<unknown>;
+  /** The user has closed it themselves, and goes on with the next. */
+  leaveClosed(place: PlaceOrProject): void;
 
   createDraft(mode: SessionDraft['mode']): string;
+  /** Beside what the user is doing: the window stays where it is. */
+  offerDraft(mode: SessionDraft['mode'], written: Pick<SessionDraft, 'input' | 'attachments'>): string;
   updateDraft(id: string, patch: Partial<SessionDraft>): void;
   dismissDraft(id: string): void;
   setActiveDraft(id: string | null): void;

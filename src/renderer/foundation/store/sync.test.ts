@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { projectWindow } from '../../../../test/support/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { Project, SyncPayload } from '../../../shared/workspace.ts';
 import { clientToken, saveCredentials } from '../credentials.ts';
@@ -149,6 +150,54 @@ describe('after a new project list, the window in view', () => {
     const { activeProjectName, activeWindowByProject } = store();
     expect(`${activeProjectName}/${activeWindowByProject[activeProjectName ?? '']}`).toBe(shown);
     expect(Object.keys(activeWindowByProject)).toEqual(list.map(text => text.split(' ')[0]));
+  });
+});
+
+describe('the chat in front', () => {
+  const chat = (index: number, id: string) => projectWindow(index, id);
+  const list = (name: string, ...windows: ReturnType<typeof chat>[]): Project[] => [
+    { tmuxSession: name, defaultCwd: '', windows },
+  ];
+  const front = () => {
+    const { missingFront, activeProjectName: name, activeWindowByProject } = store();
+    return missingFront ? 'missing' : `${name}/${activeWindowByProject[name!]}`;
+  };
+
+  test.each([
+    ['has another number', list('app', chat(0, 'b'), chat(1, 'c')), 'app/0'],
+    ['has gone with the old name of its project', list('new', chat(0, 'a'), chat(1, 'b')), 'new/1'],
+    ['has a fresh session in its window', list('app', chat(0, 'a'), chat(1, 'fresh')), 'app/1'],
+    ['has left its number to a neighbour', list('app', chat(0, 'a'), chat(1, 'c')), 'missing'],
+    ['is missing with all others', [], 'missing'],
+  ])('stays there when it %s', (_, next, place) => {
+    const before = list('app', chat(0, 'a'), chat(1, 'b'), chat(2, 'c'));
+    store().applyProjects(before);
+    store().setActive({ project: 'app', window: 1 });
+    store().applyProjects(next);
+    expect(front()).toBe(place);
+    store().applyProjects(before);
+    expect(front()).toBe(place === 'app/1' ? 'missing' : 'app/1');
+  });
+
+  test.each([
+    ['was closed before this start', [], 'app/0'],
+    ['is closed after a start at which the box had no news', [payload(5, {})], 'missing'],
+  ])('of the last run, which %s', (_, heard, place) => {
+    const projects = list('app', chat(0, 'a'), chat(1, 'b'));
+    storage.setItem(SNAPSHOT_KEY, JSON.stringify({ gen: 'g', seq: 5, boxId: 'box-a', projects, config: {} }));
+    writeSavedActiveSession({ project: 'app', window: 1 });
+    loadPersistedSnapshot('box-a');
+    for (const each of heard) store().applySyncPayload(each);
+    store().applySyncPayload(payload(6, { projects: list('app', chat(0, 'a')) }));
+    expect(front()).toBe(place);
+  });
+
+  test('gives way when its user has closed it', () => {
+    store().applyProjects(list('app', chat(0, 'a'), chat(1, 'b')));
+    store().setActive({ project: 'app', window: 1 });
+    store().applyProjects(list('app', chat(0, 'a')));
+    store().leaveClosed({ project: 'app', window: 1 });
+    expect(front()).toBe('app/0');
   });
 });
 

@@ -29,7 +29,8 @@ function rankSessions(sessions: ListedWindow[], query: string, recentWindows: st
 interface CommandPaletteProps {
   query: string;
   setQuery: (query: string) => void;
-  sel: number;
+  /** Null until the user moves it. */
+  sel: number | null;
   setSel: (index: number) => void;
   onClose: () => void;
   onActivate: (place: Place) => void;
@@ -56,10 +57,13 @@ function CommandPalette({
   // The inbox comes first.
   const firstResult = 1;
   const itemCount = results.length + firstResult;
-  const isBeyond = sel > 0 && sel >= itemCount;
+  const isBeyond = sel !== null && sel >= itemCount;
   useEffect(() => {
     if (isBeyond) setSel(0);
   }, [isBeyond, setSel]);
+
+  // Who types a name and presses Enter goes to the first that bears it.
+  const chosen = sel ?? (query.trim() && results.length > 0 ? firstResult : 0);
 
   const pickItem = (index: number) => {
     const session = results[index - firstResult];
@@ -74,7 +78,7 @@ function CommandPalette({
       query={query}
       setQuery={setQuery}
       itemCount={itemCount}
-      sel={sel}
+      sel={chosen}
       setSel={setSel}
       onPick={pickItem}
       onClose={onClose}
@@ -84,7 +88,7 @@ function CommandPalette({
           <Row
             name="Inbox"
             aside="assigned · reviews · red checks"
-            selected={sel === 0}
+            selected={chosen === 0}
             onPoint={() => setSel(0)}
             onPick={() => pick(0)}
           />
@@ -96,7 +100,7 @@ function CommandPalette({
                 key={windowPinId(placeOf({ project, window }))}
                 name={window.name}
                 aside={project.tmuxSession}
-                selected={sel === index}
+                selected={chosen === index}
                 onPoint={() => setSel(index)}
                 onPick={() => pick(index)}
               />
@@ -130,19 +134,21 @@ export interface SessionPalettesHandle {
 
 interface SessionPalettesProps {
   ref: Ref<SessionPalettesHandle>;
+  /** The user goes elsewhere, out of whatever lies over the window. */
+  onLeave: () => void;
   onActivate: (place: Place) => void;
 }
 
 /** Keeps what was typed and chosen while the palette is closed. */
-export function SessionPalettes({ ref, onActivate }: SessionPalettesProps) {
+export function SessionPalettes({ ref, onLeave, onActivate }: SessionPalettesProps) {
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [inboxOpen, setInboxOpen] = useState(false);
   const [query, setQuery] = useState('');
-  const [sel, setSel] = useState(0);
+  const [sel, setSel] = useState<number | null>(null);
 
   const search = (text: string) => {
     setQuery(text);
-    setSel(0);
+    setSel(null);
   };
   useImperativeHandle(ref, () => ({
     open(text) {
@@ -160,8 +166,14 @@ export function SessionPalettes({ ref, onActivate }: SessionPalettesProps) {
           sel={sel}
           setSel={setSel}
           onClose={() => setPaletteOpen(false)}
-          onActivate={onActivate}
-          onOpenInbox={() => setInboxOpen(true)}
+          onActivate={place => {
+            onLeave();
+            onActivate(place);
+          }}
+          onOpenInbox={() => {
+            onLeave();
+            setInboxOpen(true);
+          }}
         />
       )}
       {inboxOpen && <InboxPalette onClose={() => setInboxOpen(false)} />}

@@ -81,6 +81,7 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
         return;
       }
       await useStore.getState().refresh();
+      useStore.getState().leaveClosed({ project, window });
       if (reply?.notice) showInfo(reply.notice);
       listOf(reply?.warnings).filter(isNonEmptyText).forEach(showError);
     } catch (error) {

@@ -209,11 +209,11 @@ function Drafts({ project, children }: DraftsProps) {
   return drafts.map(draft => <DraftRow key={draft.id} draft={draft} isActive={draft.id === activeDraftId} />);
 }
 
-/** The selected row's; while a new session is being written no window's row is selected. */
+/** The selected row's. While a new session is being written, or the chat in front isn't listed, there is none. */
 const useActivePinId = (): string | null =>
-  useStore(({ activeDraftId, activeProjectName, activeWindowByProject }) => {
+  useStore(({ activeDraftId, activeProjectName, activeWindowByProject, missingFront }) => {
     const window = activeWindowByProject[activeProjectName ?? ''];
-    return activeDraftId || activeProjectName === null || window === undefined
+    return activeDraftId || missingFront || activeProjectName === null || window === undefined
       ? null
       : windowPinId({ project: activeProjectName, window });
   });

@@ -2,27 +2,43 @@
 import { useCallback, useRef, useState } from 'react';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import type { PlaceOrProject } from '../../rules/place.ts';
+import { type PlaceOrProject, resolveSessionOwner, windowAt } from '../../rules/place.ts';
 import { showFailure } from './notices.ts';
 import type { Renaming } from './session-row.tsx';
 
+interface Target extends PlaceOrProject {
+  old: string;
+  /** The window's number may become another's while its name is being typed. */
+  sessionId: string | null;
+}
+
+const sessionAt = ({ project, window }: PlaceOrProject): string | null =>
+  window === undefined
+    ? null
+    : (windowAt(useStore.getState().projects, { project, window })?.window.opencodeSessionId ?? null);
+
+/** Null when its session has been closed. */
+const placeNow = ({ sessionId, project, window }: Target): PlaceOrProject | null =>
+  sessionId === null ? { project, window } : resolveSessionOwner(useStore.getState().projects, sessionId);
+
 export function useRename() {
-  const [target, setTarget] = useState<(PlaceOrProject & { old: string }) | null>(null);
+  const [target, setTarget] = useState<Target | null>(null);
   const [value, setValue] = useState('');
   /** Its new name is on the way, and the field that loses the focus meanwhile doesn't send it again. */
   const sent = useRef<typeof target>(null);
 
   const startRename = useCallback((place: PlaceOrProject, old: string) => {
-    setTarget({ ...place, old });
+    setTarget({ ...place, old, sessionId: sessionAt(place) });
     setValue(old);
   }, []);
 
   const commitRename = async () => {
-    if (!target || target === sent.current) return;
+    const place = target && placeNow(target);
+    if (!place || target === sent.current) return;
     sent.current = target;
     const name = value.trim();
     if (name && name !== target.old) {
-      const { project, window } = target;
+      const { project, window } = place;
       try {
         if (window === undefined)
           await boxApi().tmuxRenameSession({ oldName: project, newName: name, returnName: true });
@@ -38,10 +54,18 @@ export function useRename() {
   };
 
   /** What the row of this window, or of this project, needs while its name is open. */
-  const renamingOf = ({ project, window }: PlaceOrProject): Renaming | null =>
-    target?.project === project && target.window === window
-      ? { value, onChange: setValue, onCommit: commitRename, onCancel: () => setTarget(null) }
+  const renamingOf = ({ project, window }: PlaceOrProject): Renaming | null => {
+    const place = target && placeNow(target);
+    return place?.project === project && place.window === window
+      ? {
+          value,
+          isUntouched: value === target?.old,
+          onChange: setValue,
+          onCommit: commitRename,
+          onCancel: () => setTarget(null),
+        }
       : null;
+  };
 
   return { isRenaming: target !== null, startRename, renamingOf };
 }

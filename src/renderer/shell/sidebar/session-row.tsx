@@ -123,6 +123,8 @@ export const RemoveSlot = ({ label, of, onRemove }: { label: string; of?: string
 /** The text being typed for a new name, and what ends it. */
 export interface Renaming {
   value: string;
+  /** Nothing has been typed yet. */
+  isUntouched: boolean;
   onChange: (value: string) => void;
   onCommit: () => void;
   onCancel: () => void;
@@ -135,15 +137,19 @@ const selectText = (input: HTMLInputElement | null) => {
   input?.select();
 };
 
+/** Its row is drawn anew when its window gets another number. */
+const writeOn = (input: HTMLInputElement | null) => input?.focus();
+
 export const RenameInput = ({
   value,
+  isUntouched,
   onChange,
   onCommit,
   onCancel,
   size,
 }: Renaming & { size: 'window' | 'project' }) => (
   <input
-    ref={selectText}
+    ref={isUntouched ? selectText : writeOn}
     className={classes(styles.rename, size === 'project' && styles.ownCase)}
     value={value}
     aria-label="New name"

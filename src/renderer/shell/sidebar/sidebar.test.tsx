@@ -67,6 +67,8 @@ function open(api: InstalledApi = {}, more: Partial<Parameters<typeof Sidebar>[0
       onNewSessionInProject={onNewSessionInProject}
       onOpenResumeModal={() => {}}
       onOpenCto={() => {}}
+      onLeave={() => {}}
+      gated={false}
       ctoState={null}
       onOpenRoutines={() => {}}
       routinesBadge={{ needsYou: 0, unread: 0 }}
@@ -190,6 +192,10 @@ test.each([
     await keys(pressed);
     act(() => handle().openNewSessionInActive());
     expect(onNewSessionInProject).toHaveBeenCalledExactlyOnceWith(name);
+    // The user has long been elsewhere.
+    act(() => (document.activeElement as HTMLElement).blur());
+    act(() => handle().openNewSessionInActive());
+    expect(onNewSessionInProject).toHaveBeenLastCalledWith(active);
   },
 );
 
@@ -206,6 +212,21 @@ describe('renaming', () => {
     await userEvent.keyboard(typed);
     expect(tmuxRenameWindow.mock.calls.flat()).toEqual(calls);
     expect(screen.queryByRole('textbox')).toBeNull();
+  });
+
+  test('a name that is being typed stays with its session, whose window gets another number', async () => {
+    const tmuxRenameWindow = vi.fn(async () => {});
+    open({ tmuxRenameWindow });
+    await userEvent.dblClick(screen.getByText('docs'));
+    await userEvent.keyboard('gui');
+    const [api, docs, build] = projects[0]!.windows;
+    show([
+      { ...projects[0]!, tree: undefined, windows: [{ ...docs!, index: 0 }, { ...api!, index: 1 }, build!] },
+    ]);
+    await userEvent.keyboard('de{Enter}');
+    expect(tmuxRenameWindow.mock.calls.flat()).toEqual([
+      { sessionName: 'app', windowIndex: 0, newName: 'guide' },
+    ]);
   });
 
   test('a name that the box refuses stays open as it was typed, and no key leaves the field', async () => {
@@ -392,11 +413,11 @@ describe('command palette', () => {
     act(() => store().setActive({ project: 'app', window: 1 }));
     act(() => handle().openPalette());
     expect(await search('')).toEqual(['[Inbox]', 'docs', 'logs', 'api', 'build', 'site']);
-    expect(await search(' s{ArrowDown}')).toEqual(['Inbox', '[site]', 'docs', 'logs']);
+    expect(await search(' s')).toEqual(['Inbox', '[site]', 'docs', 'logs']);
     expect(await search('x')).toEqual(['[Inbox]']);
     screen.getByText('No sessions match');
 
-    await userEvent.keyboard('{Backspace}{ArrowDown}{Escape}');
+    await userEvent.keyboard('{Backspace}{Escape}');
     await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
     await userEvent.click(screen.getByRole('button', { name: 'Search sessions' }));
     expect(await search('')).toEqual(['Inbox', '[site]', 'docs', 'logs']);

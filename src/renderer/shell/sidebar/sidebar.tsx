@@ -39,6 +39,10 @@ export interface SidebarProps {
   onNewSessionInProject: (project: string) => void;
   onOpenResumeModal: () => void;
   onOpenCto: () => void;
+  /** The user goes elsewhere by a palette: whatever lies over the window closes. */
+  onLeave: () => void;
+  /** The upgrade gate stands before the whole window, and no palette above it. */
+  gated: boolean;
   ctoState: CtoState | null;
   ctoOpen?: boolean;
   onOpenRoutines: () => void;
@@ -56,6 +60,8 @@ export function Sidebar({
   onNewSessionInProject,
   onOpenResumeModal,
   onOpenCto,
+  onLeave,
+  gated,
   ctoState,
   ctoOpen = false,
   onOpenRoutines,
@@ -64,6 +70,7 @@ export function Sidebar({
 }: SidebarProps) {
   const rail = useRail();
   const palettes = useRef<SessionPalettesHandle>(null);
+  const aside = useRef<HTMLElement>(null);
   const { closing, setClosing, requestClose } = useClosing();
   const { startRename, renamingOf, isRenaming } = useRename();
   const { opening, openVirtual } = useOpenVirtual();
@@ -84,8 +91,10 @@ export function Sidebar({
   useImperativeHandle(ref, () => ({
     openNewProject: onNewProject,
     openNewSessionInActive() {
+      // The row that the arrow keys have reached counts only while they are there.
+      const isAtRow = aside.current?.contains(document.activeElement) ?? false;
       const project =
-        focusedRow && !focusedRow.node
+        isAtRow && focusedRow && !focusedRow.node
           ? focusedRow.project.tmuxSession
           : useStore.getState().activeProjectName;
       if (project === null) return;
@@ -97,7 +106,7 @@ export function Sidebar({
 
   return (
     <>
-      <aside className={classes(styles.sidebar, hidden && styles.hidden)} inert={hidden}>
+      <aside ref={aside} className={classes(styles.sidebar, hidden && styles.hidden)} inert={hidden}>
         {!IS_WINDOWS && <div className={styles.drag} />}
         <header className={styles.header}>
           <div className={styles.title}>
@@ -131,7 +140,7 @@ export function Sidebar({
 
         <SettingsButton onClick={onOpenSettings} />
       </aside>
-      <SessionPalettes ref={palettes} onActivate={activateWindow} />
+      {!gated && <SessionPalettes ref={palettes} onLeave={onLeave} onActivate={activateWindow} />}
       <CloseDialogs closing={closing} setClosing={setClosing} />
     </>
   );

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ChangelogEntry } from '../../../shared/box-services.ts';
 import { installedApi, useApiGeneration } from '../../foundation/api.ts';
+import { useQuiet } from '../../foundation/kit/use-quiet.ts';
 import { isNonEmptyText, isObj, recordOf } from '../../rules/values.ts';
 import { acknowledge, decideWhatsNew, previousVersion, readStored, writeStored } from './acknowledged.ts';
 
@@ -95,6 +96,7 @@ export function useWhatsNew({
       setNews(null);
     }
   };
-  const held = news && !blocked && !gateVisible ? news.view : null;
+  const isDue = news !== null && !blocked && !gateVisible;
+  const held = useQuiet(isDue) && news ? news.view : null;
   return { view: asked ? { entries: [asked], previous: null } : held, close, showEntry: setAsked };
 }

@@ -1,0 +1,97 @@
+/**
+ * A chat that another device has closed stays in front of whoever writes in it, and sends nothing. What stands unsent in
+ * a closed chat that nobody sees becomes a new session that waits to be started.
+ */
+import type { Project } from '../../shared/workspace.ts';
+import { handOver } from '../composer/writing.ts';
+import { onBoxLeft } from '../foundation/box-left.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { placeOf, sessionOwners, windowAt } from '../rules/place.ts';
+import { hasSuccessor } from './succession.ts';
+
+/** A box that starts its windows anew lists some of them late. */
+const GRACE_MS = 10_000;
+
+interface Closed {
+  project: string;
+  name: string;
+  timer?: ReturnType<typeof setTimeout>;
+  /** Whatever is still put into its field goes to a new session as well. Called when the chat is back. */
+  stop?: () => void;
+}
+
+const closed = new Map<string, Closed>();
+
+function forget(sessionId: string): void {
+  const chat = closed.get(sessionId);
+  clearTimeout(chat?.timer);
+  chat?.stop?.();
+  closed.delete(sessionId);
+}
+
+const modeFor = (project: string) =>
+  useStore.getState().projects.some(({ tmuxSession }) => tmuxSession === project)
+    ? { project }
+    : ('new-project' as const);
+
+function offer(sessionId: string, chat: Closed, tell: (draftId: string) => void): void {
+  chat.stop?.();
+  chat.stop = handOver(sessionId, ({ input, attachments }) =>
+    tell(useStore.getState().offerDraft(modeFor(chat.project), { input, attachments })),
+  );
+}
+
+function offerUnseen(): void {
+  const { projects, missingFront, activeDraftId, overlay, leaveClosed, pushAppToast } = useStore.getState();
+  const front = missingFront?.window.opencodeSessionId;
+  const isSeen = activeDraftId === null && overlay === null;
+  for (const [sessionId, chat] of closed) {
+    // A box that lists nothing at all has closed nothing.
+    if (chat.timer || chat.stop || projects.length === 0 || (sessionId === front && isSeen)) continue;
+    if (missingFront && sessionId === front) leaveClosed(placeOf(missingFront));
+    offer(sessionId, chat, draftId =>
+      pushAppToast({
+        message: `“${chat.name}” is closed. What you hadn't sent is in a new session.`,
+        actions: [{ label: 'Show', onClick: () => useStore.getState().setActiveDraft(draftId) }],
+      }),
+    );
+  }
+}
+
+function follow(before: Project[], after: Project[]): void {
+  const listed = sessionOwners(after);
+  for (const sessionId of closed.keys()) if (listed.has(sessionId)) forget(sessionId);
+  for (const [sessionId, place] of sessionOwners(before)) {
+    if (listed.has(sessionId) || hasSuccessor(sessionId)) continue;
+    const chat: Closed = { project: place.project, name: windowAt(before, place)?.window.name ?? '' };
+    chat.timer = setTimeout(() => {
+      chat.timer = undefined;
+      offerUnseen();
+    }, GRACE_MS);
+    closed.set(sessionId, chat);
+  }
+}
+
+useStore.subscribe((state, before) => {
+  if (state.projects !== before.projects) follow(before.projects, state.projects);
+  const hasMoved = (['projects', 'missingFront', 'activeDraftId', 'overlay'] as const).some(
+    field => state[field] !== before[field],
+  );
+  if (hasMoved && closed.size > 0) offerUnseen();
+});
+
+onBoxLeft(() => [...closed.keys()].forEach(forget));
+
+export const NOT_OPEN = "Not sent: this session isn't open on your box.";
+
+/** The box doesn't list the chat in front: nobody knows whether its agent may still be asked. */
+export const isMissing = (sessionId: string): boolean =>
+  useStore.getState().missingFront?.window.opencodeSessionId === sessionId;
+
+/** At the user's word. */
+export function goOnInNewSession(sessionId: string): void {
+  const chat = closed.get(sessionId);
+  const { createDraft, setActiveDraft } = useStore.getState();
+  if (chat) offer(sessionId, chat, setActiveDraft);
+  if (useStore.getState().activeDraftId === null) createDraft(modeFor(chat?.project ?? ''));
+}

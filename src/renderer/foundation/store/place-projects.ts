@@ -1,0 +1,87 @@
+/** What is in front once the box has sent another list of projects. */
+import type { Project } from '../../../shared/workspace.ts';
+import { keepSame, keepSameByKey } from '../../rules/keep-same.ts';
+import {
+  type ListedWindow,
+  type Place,
+  placeOf,
+  resolveSessionOwner,
+  sessionOwners,
+  windowAt,
+} from '../../rules/place.ts';
+import { readSavedActiveSession } from '../preferences.ts';
+import { followWindows } from './follow-windows.ts';
+import { defaultWindow } from './selectors.ts';
+import type { StoreFields } from './state.ts';
+import { followSessions } from './status-rules.ts';
+
+const hasWindow = (project: Project | undefined, index: number | undefined): index is number =>
+  project?.windows.some(window => window.index === index) ?? false;
+
+/** What the user sees, or would without what lies over it. */
+export function frontOf(
+  state: Pick<StoreFields, 'projects' | 'activeProjectName' | 'activeWindowByProject' | 'missingFront'>,
+): ListedWindow | null {
+  const { activeProjectName: project, activeWindowByProject, projects, missingFront } = state;
+  const window = activeWindowByProject[project ?? ''];
+  return (
+    missingFront ??
+    (project === null || window === undefined ? null : windowAt(projects, { project, window }))
+  );
+}
+
+/** A chat keeps its place by its session: windows get other numbers, projects other names. */
+function placeOfChat(
+  { knownSessions, missingFront }: StoreFields,
+  chat: ListedWindow,
+  next: Project[],
+): Place | null {
+  const sessionId = chat.window.opencodeSessionId;
+  const owner = sessionId && resolveSessionOwner(next, sessionId);
+  if (owner) return { project: owner.project, window: owner.window };
+  // A fresh session in its window goes on with it, as after a clear. One that was listed before is another chat.
+  const successor = windowAt(next, placeOf(chat))?.window.opencodeSessionId;
+  const isFresh = !missingFront && successor && !knownSessions.has(successor);
+  return isFresh ? placeOf(chat) : null;
+}
+
+/**
+ * The new list with the project and the windows that are shown in it, and what is known of its sessions. `isFirst`: the
+ * held list is the last run's, so that nobody has been at work in a chat that this one lacks.
+ */
+export function placeProjects(held: StoreFields, next: Project[], isFirst: boolean): Partial<StoreFields> {
+  const projects = keepSameByKey(held.projects, next, project => project.tmuxSession);
+  const byName = new Map(projects.map(project => [project.tmuxSession, project]));
+  const moved = followWindows(held, projects);
+  const state = { ...held, ...moved };
+
+  const front = frontOf(held);
+  const chat = front?.window.opencodeSessionId ? front : null;
+  const chatPlace = chat && placeOfChat(held, chat, projects);
+
+  let active = chatPlace?.project ?? state.activeProjectName;
+  let shown = chatPlace?.window;
+  if (active === null || !byName.has(active)) {
+    const saved = readSavedActiveSession();
+    const canRestore = saved !== null && hasWindow(byName.get(saved.project), saved.window);
+    active = canRestore ? saved.project : (projects[0]?.tmuxSession ?? null);
+    shown = canRestore ? saved.window : undefined;
+  }
+
+  const windows = projects.map(project => {
+    const name = project.tmuxSession;
+    const wanted = (name === active ? shown : undefined) ?? state.activeWindowByProject[name];
+    return [name, hasWindow(project, wanted) ? wanted : (defaultWindow(project) ?? 0)];
+  });
+
+  const fresh = [...sessionOwners(projects).keys()].filter(id => !state.knownSessions.has(id));
+  return {
+    ...moved,
+    projects,
+    knownSessions: fresh.length > 0 ? new Set([...state.knownSessions, ...fresh]) : state.knownSessions,
+    activeProjectName: active,
+    activeWindowByProject: keepSame(state.activeWindowByProject, Object.fromEntries(windows)),
+    missingFront: chatPlace || isFirst ? null : chat,
+    status: followSessions(state, projects),
+  };
+}

@@ -1,0 +1,91 @@
+/** The chat in front stays under its writer's hands, whatever its box and other devices do. */
+import { afterEach, expect, test, vi } from 'vitest';
+import { addProject } from '../box/fixtures.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+afterEach(() => client?.stop());
+
+test('who writes goes on in the same chat while its window is renumbered, missing for a moment, or closed', async () => {
+  client = await startPaired(agents =>
+    addProject(agents, 'infra', 'main', ['Billing', 'Newsletter', 'Keys']),
+  );
+  const { box, page } = client;
+  const project = box.state.projects[0]!;
+  const row = (name: string | RegExp) => page.getByRole('treeitem', { name }).first();
+  const change = async (windows: typeof project.windows) => {
+    project.windows = windows;
+    box.core.projectsChanged();
+    await page.waitForTimeout(300);
+  };
+  const [billing, newsletter, keys] = project.windows;
+  const type = (text: string) => page.keyboard.type(text, { delay: 20 });
+  const written = () => promptField(page).inputValue();
+
+  await row('Billing').click();
+  await promptField(page).click();
+  await type('Half a ');
+
+  // Another device has closed the first window of a list without gaps.
+  await change([
+    { ...newsletter!, index: 0 },
+    { ...billing!, index: 1 },
+  ]);
+  await type('sentence ');
+  expect(await written()).toBe('Half a sentence ');
+  expect(await row('Billing').getAttribute('aria-selected')).toBe('true');
+
+  await change([{ ...newsletter!, index: 0 }]);
+  await type('stays ');
+  await change([]);
+  await type('where ');
+  await change([
+    { ...newsletter!, index: 0 },
+    { ...billing!, index: 1 },
+  ]);
+  await type('it is');
+  expect(await written()).toBe('Half a sentence stays where it is');
+  expect(await row('Billing').getAttribute('aria-selected')).toBe('true');
+
+  await change([
+    { ...newsletter!, index: 0 },
+    { ...keys!, index: 1 },
+  ]);
+  await type(', and');
+  await page.keyboard.press('Enter');
+  await page.getByText('closed on your box').waitFor();
+  await type(' more');
+  expect(await written()).toBe('Half a sentence stays where it is, and more');
+  await row('Newsletter').click();
+  await vi.waitFor(async () => expect(await written()).toBe(''));
+  await page.getByTitle('Half a sentence').click({ timeout: 20_000 });
+  expect(await page.getByRole('textbox', { name: 'Prompt' }).inputValue()).toBe(
+    'Half a sentence stays where it is, and more',
+  );
+  expect(box.calls.filter(({ channel }) => channel === 'opencode:prompt')).toEqual([]);
+});
+
+test('news of the box wait until nobody writes', async () => {
+  client = await startPaired(agents => addProject(agents, 'infra', 'main', ['Billing']));
+  const { box, page } = client;
+  const news = page.getByRole('dialog');
+  // The first meeting only notes what there is.
+  box.upkeep.changelog.entries = [{ version: '1.0.0' }];
+  await page.reload();
+  const noted = () => page.evaluate(() => JSON.stringify(localStorage).includes('1.0.0'));
+  await expect.poll(noted, { timeout: 20_000 }).toBe(true);
+  box.upkeep.changelog.entries = [{ version: '1.1.0', markdown: '- A quicker start' }];
+  const held = box.hold('server:changelog');
+  await page.reload();
+  await promptField(page).click();
+  await page.keyboard.type('Half a ');
+  held.end();
+  await page.keyboard.type('sentence that goes on for a while', { delay: 50 });
+  await page.waitForTimeout(1000);
+  expect([await promptField(page).inputValue(), await news.count()]).toEqual([
+    'Half a sentence that goes on for a while',
+    0,
+  ]);
+  await promptField(page).clear();
+  await news.waitFor();
+});
