@@ -12,14 +12,8 @@ export const READS = {
   fsResolvePaths: 'fs:resolve-paths',
   fsList: 'fs:list',
   fsGitStatus: 'fs:git-status',
-  forgeProbe: 'forge:probe',
-  forgeStatus: 'forge:status',
-  forgePullRequest: 'forge:pull-request',
-  forgeDiff: 'forge:diff',
-  forgeInbox: 'forge:inbox',
   forgeRulesList: 'forge:rules-list',
   forgeDraftGet: 'forge:draft-get',
-  forgeRepos: 'forge:repos',
   forgeCloneStatus: 'forge:clone-status',
   launchersList: 'launchers:list',
   opencodeMessages: 'opencode:messages',
@@ -56,8 +50,6 @@ export const READS = {
   accountsRowStates: 'accounts:row-states',
   accountsList: 'accounts:list',
   accountsSessionSeat: 'accounts:session-seat',
-  usageList: 'usage:list',
-  usageAlerts: 'usage:alerts',
   usageStoppedList: 'usage-stopped:list',
   usageStoppedView: 'usage-stopped:view',
   progressGet: 'progress:get',
@@ -75,18 +67,33 @@ export const READS = {
   outboxList: 'outbox:list',
   artifactsList: 'artifacts:list',
   getServerVersion: 'server:version',
-  serverUpdateCheck: 'server:update-check',
-  pluginsRegistry: 'plugins:registry',
   summaryModelStatus: 'summary-model:status',
-  summaryModelSearch: 'summary-model:search',
   handoffList: 'handoff:list',
   handoffGet: 'handoff:get',
-  serverChangelog: 'server:changelog',
   knowledgeSettingsGet: 'knowledge:settings-get',
   knowledgeChanges: 'knowledge:changes',
   backgroundStatus: 'background:status',
   ctoConversationState: 'cto:conversation-state',
   quotaRead: 'quota:read',
+} as const;
+
+/**
+ * Reads for which the box asks GitHub, a provider or our own servers, and may wait long. The host sends them, too:
+ * a browser has six connections to a box without TLS, and the chats need those.
+ */
+const READS_FROM_OTHERS = {
+  forgeProbe: 'forge:probe',
+  forgeStatus: 'forge:status',
+  forgePullRequest: 'forge:pull-request',
+  forgeDiff: 'forge:diff',
+  forgeInbox: 'forge:inbox',
+  forgeRepos: 'forge:repos',
+  usageList: 'usage:list',
+  usageAlerts: 'usage:alerts',
+  serverUpdateCheck: 'server:update-check',
+  serverChangelog: 'server:changelog',
+  pluginsRegistry: 'plugins:registry',
+  summaryModelSearch: 'summary-model:search',
 } as const;
 
 /**
@@ -229,7 +236,7 @@ const CHANGES = {
 } as const;
 
 /** What the box answers. Three of these names the host answers too, as operations of its own. */
-export const BOX_CHANNELS = { ...READS, ...CHANGES } as const;
+export const BOX_CHANNELS = { ...READS, ...READS_FROM_OTHERS, ...CHANGES } as const;
 
 export type ChangingChannel = (typeof CHANGES)[keyof typeof CHANGES];
 

@@ -21,6 +21,21 @@ const text = (shown: string | RegExp) => client.page.getByText(shown).filter({ v
 const button = (name: string | RegExp) => client.page.getByRole('button', { name, exact: true }).first();
 const visit = (name: string) => client.page.getByRole('treeitem', { name }).first().click();
 
+test('while GitHub keeps everybody waiting, nine chats open one after the other', async () => {
+  const { box, page } = client;
+  const waiting = box.hold('forge:pull-request');
+  const chats = [
+    ['Deploy billing', 'Rotate database', 'Add CSV export'],
+    ['Refactor auth', 'Investigate 500s', 'Tidy the image'],
+    ['Landing page', 'Newsletter', 'Price table'],
+  ].flat();
+  for (const name of chats) {
+    await visit(name);
+    await promptField(page).waitFor({ timeout: 5000 });
+  }
+  waiting.end();
+});
+
 test('a branch is shipped once, its failing check goes to the agent, and it is merged', async () => {
   const { box, page } = client;
   await visit('Investigate 500s');
@@ -41,7 +56,7 @@ test('a branch is shipped once, its failing check goes to the agent, and it is m
   await button('Checks: 1 checks passed').waitFor();
   await button(/^Pull request #483/).click();
   await button('Merge').click();
-  await text('Nothing here that main lacks.').or(text('There is nothing to ship.')).waitFor();
+  await text('Nothing here that main lacks.').waitFor();
   expect([pull.state, box.calls.filter(({ channel }) => channel === 'forge:ship').length]).toEqual([
     'merged',
     1,
@@ -114,15 +129,26 @@ test('an artifact is found, previewed, attached and saved, and the list follows 
   await button('Hide artifacts').click();
 });
 
-test('GitHub is connected, and three repositories are cloned though one breaks off', async () => {
+test('GitHub is connected, and three repositories are cloned though one breaks off, while their user looks elsewhere', async () => {
   const { box, page } = client;
   box.state.forge.signedIn = false;
   await page.keyboard.press('Control+n');
   await button('Clone from GitHub…').click();
   await text('7K4D-QX9M').waitFor();
+  const draft = page
+    .getByRole('treeitem')
+    .filter({ has: page.getByRole('button', { name: 'Discard this new session' }) })
+    .first();
+  await visit('Price table');
+  await box.waitForCall('forge:repos');
+  await draft.click();
   for (const name of ['ledger', 'storefront', 'mailer']) await page.getByTitle(`acme/${name}`).click();
   await expectAccessible(page);
   await button('Clone 3 selected').click();
+  await box.waitForCall('forge:clone-start');
+  await visit('Price table');
+  await box.waitForCall('forge:clone-start', ({ name }) => name === 'storefront');
+  await draft.click();
   await text('storefront — GitHub hung up.').waitFor();
   await button('Try again').click();
   await page.getByTitle('ledger / default').waitFor();

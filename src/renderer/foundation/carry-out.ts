@@ -41,3 +41,9 @@ export async function carryOut<Held>(
     return isDone(held) ? DONE : { done: false, message: failureText(error, what) };
   }
 }
+
+/** The same for one step among others: it fails by throwing. */
+export async function carryOutStep<Held>(act: () => Promise<unknown>, change: Change<Held>): Promise<void> {
+  const ending = await carryOut(act, change);
+  if (!ending.done) throw ending.message === null ? new BoxLeftError() : new Error(ending.message);
+}

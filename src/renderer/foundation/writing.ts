@@ -41,6 +41,11 @@ export function useWriting<T>(place: string, untouched: T): Writing<T> {
 export const isAnythingWritten = (): boolean =>
   Object.values(useTexts.getState()).some(text => text !== undefined);
 
+/** For an object that sends a text whether or not its view is there. Undefined where nothing was written. */
+export const writtenAt = <T>(place: string): T | undefined => useTexts.getState()[place] as T | undefined;
+
+export const keepWriting = (place: string, text: unknown): void => useTexts.setState({ [place]: text });
+
 /** For whoever ends a text from outside its view. */
 export const forgetWriting = (place: string): void => useTexts.setState({ [place]: undefined });
 

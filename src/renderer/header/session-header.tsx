@@ -180,12 +180,7 @@ export function SessionHeader(props: SessionHeaderProps) {
 /** Its label is measured anew whenever it is drawn. */
 const Crumb = memo(({ project, window }: { project: string; window?: string | null }) => (
   <span className={styles.crumb} title={window ? `${project} / ${window}` : project}>
-    {window && (
-      <>
-        <MarqueeLabel>{project}</MarqueeLabel>
-        <span className={styles.slash}>{' / '}</span>
-      </>
-    )}
+    {window && <span className={styles.project}>{project} / </span>}
     <MarqueeLabel className={styles.name}>
       <b>{window || project}</b>
     </MarqueeLabel>

@@ -268,6 +268,13 @@ test('a fan-out opens a window for each worktree, and a refused prompt leaves th
   expect(store().appToasts.map(({ message }) => message)).toEqual([expect.stringContaining('no model')]);
 });
 
+test("a fan-out whose prompt has arrived is done, though the box's answer was lost", async () => {
+  const start = open('new-project', { input: 'Go' });
+  box.intercept('opencode:prompt', (_, answer) => answer().then(() => null));
+  await start.submitFanOut(INFRA, [{ path: INFRA, branch: 'main' }]);
+  expect(store()).toMatchObject({ drafts: [], appToasts: [] });
+});
+
 test.each<[string, Partial<SessionDraft>, (start: DraftStart) => Promise<unknown>]>([
   [
     'without a prompt',

@@ -4,12 +4,19 @@ import { agentCatalog } from '../composer/agent-catalog.ts';
 import { sendPrompt } from '../composer/send-prompt.ts';
 import { type Worktree, worktreeName } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
+import { carryOutStep } from '../foundation/carry-out.ts';
 import { creationFailureText, takeCreated } from '../foundation/created-session.ts';
 import { beginLanding } from '../foundation/landing.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { BoxLeftError, doubtText, messageOf } from '../rules/failures.ts';
 import { resolvePlanToggle } from '../rules/models.ts';
+import { orOverdue } from '../rules/shared-read.ts';
+import { listOf } from '../rules/values.ts';
 import { keepChoices, keepDraft, UNSENT_TEXT, uploadAttachments } from './start-session.ts';
+
+const IN_DOUBT =
+  'The session is open, but nobody knows whether it has your prompt. Look there before you send it again from the sidebar.';
 
 const tell = (message: string) => useStore.getState().pushAppToast({ tone: 'error', message });
 
@@ -38,8 +45,9 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
     if (draft.input.trim()) await sendDraft(draft, created.project, created.sessionId);
     useStore.getState().dismissDraft(draft.id);
   } catch (error) {
+    if (error instanceof BoxLeftError) return;
     keepDraft(draft);
-    tell(`${UNSENT_TEXT} ${creationFailureText(error)}`);
+    tell(messageOf(error) === doubtText() ? IN_DOUBT : `${UNSENT_TEXT} ${creationFailureText(error)}`);
   }
 }
 
@@ -48,11 +56,17 @@ async function sendDraft(draft: SessionDraft, project: string, sessionId: string
   const uploads = await uploadAttachments(draft, project);
   const files = uploads.map(({ remotePath = '', mime, filename }) => ({ remotePath, mime, filename }));
   const { on, agent } = resolvePlanToggle(agentCatalog().agents, draft.plan);
-  await sendPrompt({
-    sessionId,
-    text: draft.input.trim(),
-    model: draft.model ?? undefined,
-    attachments: files,
-    agent: on ? agent : undefined,
+  const send = () =>
+    sendPrompt({
+      sessionId,
+      text: draft.input.trim(),
+      model: draft.model ?? undefined,
+      attachments: files,
+      agent: on ? agent : undefined,
+    });
+  // Nobody else has written into a session that is so new.
+  await carryOutStep(send, {
+    reload: () => orOverdue(boxApi().opencodeMessages(sessionId, { limit: 10 })),
+    isDone: messages => listOf(messages).some(({ info }) => info?.role === 'user'),
   });
 }

@@ -109,13 +109,14 @@ export class WorkspaceSetup {
     const cloned = [...new Set(folders)].map(path => ({ path, name: basename(path) }));
     const others = this.fields.repos.filter(({ path }) => !folders.includes(path));
     this.store.setState({ cloning: false, probe: 'done', repos: [...others, ...cloned] });
-    return this.createAll(cloned);
+    // The clones may have taken minutes: only whoever still looks at the draft waits for them.
+    const isAwaited = useStore.getState().activeDraftId === this.draftId;
+    return this.createAll(cloned, isAwaited ? beginLanding() : () => false);
   };
 
   /** One after the other, in the rows' order. */
-  private async createAll(chosen: ProbedRepo[]): Promise<void> {
+  private async createAll(chosen: ProbedRepo[], land = beginLanding()): Promise<void> {
     if (chosen.length === 0 || this.fields.progress) return;
-    const land = beginLanding();
     // Else the screen would go with the draft as soon as an empty box has its first project.
     useStore.getState().updateDraft(this.draftId, { submitting: true });
     this.store.setState({

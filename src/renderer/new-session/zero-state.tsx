@@ -60,6 +60,7 @@ export function ZeroState({ start, canName, cloneBlocked, onBrowse }: ZeroStateP
   if (fields.cloning) {
     return (
       <CloneFromGitHub
+        draftId={start.draftId}
         defaultRoot={fields.proposedRoot}
         onCancel={() => setup.setCloning(false)}
         onCloned={setup.setupCloned}

@@ -1,6 +1,10 @@
 /** A read that has no answer after so long may never get one, and no longer holds up the next. */
 export const READ_PATIENCE_MS = 30_000;
 
+/** For whoever waits for a read that may never end. Null when it is overdue. */
+export const orOverdue = <T>(read: Promise<T>): Promise<T | null> =>
+  Promise.race([read, new Promise<null>(resolve => setTimeout(() => resolve(null), READ_PATIENCE_MS))]);
+
 function doneOrOverdue(read: Promise<void>, patienceMs: number): Promise<void> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(resolve, patienceMs);

@@ -4,13 +4,16 @@ import type { BoxReply } from '../../../shared/box-calls.ts';
 import type { ModelRef } from '../../../shared/config.ts';
 import type { ForgePullRequestResult, PullRequest, ShipProposal } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { carryOut } from '../../foundation/carry-out.ts';
 import { carriedOut } from '../../header/forge/carried-out.ts';
 import type { ForgeFacts, ShipAndMerge } from '../../header/forge/header-forge.ts';
-import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
+import { wordsFor } from '../../rules/failures.ts';
 import { keepSame } from '../../rules/keep-same.ts';
+import { orOverdue } from '../../rules/shared-read.ts';
 import { isObj, listOf, textIn } from '../../rules/values.ts';
 
 const JUST_SHIPPED_MS = 4000;
+const UNPREPARED = 'could not prepare the pull request';
 
 interface BranchFields extends ShipAndMerge {
   facts: ForgeFacts;
@@ -51,9 +54,6 @@ const factsIn = (status: BoxReply<'forge:status'>, reply: ForgePullRequestResult
   viewMissing: reply.view === undefined,
 });
 
-const textOf = (failure: unknown, fallback: string): string =>
-  messageOf(failure) ? failureText(failure) : fallback;
-
 /** One branch's title never stands over another branch's commits. */
 export const proposalFor = (
   { proposal, facts }: Pick<BranchFields, 'proposal' | 'facts'>,
@@ -71,6 +71,7 @@ export class BranchWork {
     mergeError: null,
   }));
   private reads = 0;
+  private latest: Promise<ForgeFacts | null> = Promise.resolve(null);
   /** The preview that is under way. */
   private drafting: { branch: string | null } | null = null;
   private shippedTimer: ReturnType<typeof setTimeout> | undefined;
@@ -86,23 +87,34 @@ export class BranchWork {
 
   start = (): (() => void) => () => clearTimeout(this.shippedTimer);
 
-  /** Of several reads the one that was asked last counts. Never fails. */
-  refresh = async (): Promise<void> => {
-    if (!this.cwd) return;
+  /** Of several reads the one that was asked last counts, for all who wait. Null when it failed. */
+  refresh = (): Promise<ForgeFacts | null> => {
+    this.latest = this.read();
+    return this.latest;
+  };
+
+  private async read(): Promise<ForgeFacts | null> {
+    if (!this.cwd) return null;
     this.reads += 1;
-    const read = this.reads;
+    const { reads } = this;
     try {
       const api = boxApi();
       const replies = await Promise.all([api.forgeStatus(), api.forgePullRequest({ cwd: this.cwd })]);
       const held = this.fields.facts;
       const facts = keepSame(held, factsIn(...replies));
-      if (read !== this.reads || facts === held) return;
+      if (reads !== this.reads) return this.latest;
+      if (facts === held) return facts;
       const isOther = facts.pr?.number !== held.pr?.number;
       this.store.setState({ facts, ...(isOther && { mergeError: null, proposal: null }) });
+      return facts;
     } catch {
       // What was known stays, and the next read is soon.
+      return reads === this.reads ? null : this.latest;
     }
-  };
+  }
+
+  /** The same for whoever waits: the forge may not answer at all. */
+  private look = (): Promise<ForgeFacts | null> => orOverdue(this.refresh());
 
   prepare = async (): Promise<void> => {
     const { cwd, session } = this;
@@ -121,10 +133,11 @@ export class BranchWork {
     try {
       const { head, base, fileCount, title, body } = carriedOut(
         await boxApi().forgeShipPreview({ cwd, ...by }),
+        UNPREPARED,
       );
       outcome = { proposal: { head, base, fileCount, title: textIn(title) || head, body: textIn(body) } };
     } catch (failure) {
-      outcome = { proposal: null, shipError: textOf(failure, 'could not prepare the pull request') };
+      outcome = { proposal: null, shipError: wordsFor(failure, UNPREPARED) };
     }
     if (this.drafting !== drafting) return;
     this.drafting = null;
@@ -135,23 +148,18 @@ export class BranchWork {
     const { cwd, session } = this;
     if (!cwd || this.fields.shipBusy || this.fields.facts.pr) return;
     this.store.setState({ shipBusy: true, shipError: null });
-    try {
+    const act = async () => {
       // The box ships whatever is checked out, and the agent may have changed that since the last look.
       await session.refreshBranch();
       const proposal = proposalFor(this.fields, session.branch());
       if (!proposal) return void this.prepare();
-      const { pr, url } = carriedOut(
-        await boxApi().forgeShip({ cwd, title: proposal.title, body: proposal.body }),
-      );
+      const { title, body } = proposal;
+      const { pr, url } = carriedOut(await boxApi().forgeShip({ cwd, title, body }), 'ship failed');
       this.showShipped(pullRequestIn(pr));
       if (url) void boxApi().openExternal(url);
-      void this.refresh();
-    } catch (failure) {
-      if (isUnanswered(failure)) await this.refresh();
-      this.store.setState({ shipError: textOf(failure, 'ship failed') });
-    } finally {
-      this.store.setState({ shipBusy: false });
-    }
+    };
+    const ending = await carryOut(act, { reload: this.look, isDone: ({ pr }) => pr !== null });
+    this.store.setState({ shipBusy: false, ...(!ending.done && { shipError: ending.message }) });
   };
 
   /** Takes the pull request as the user saw it: the box merges that commit or none. */
@@ -159,18 +167,21 @@ export class BranchWork {
     const { cwd } = this;
     if (!cwd || this.fields.mergeBusy) return;
     this.store.setState({ mergeBusy: true, mergeError: null });
-    try {
-      carriedOut(await boxApi().forgeMerge({ cwd, number, method: 'merge', sha }));
-      await this.refresh();
-    } catch (failure) {
-      this.store.setState({ mergeError: textOf(failure, 'merge failed') });
-    } finally {
-      this.store.setState({ mergeBusy: false });
-    }
+    const ending = await carryOut(
+      async () =>
+        carriedOut(await boxApi().forgeMerge({ cwd, number, method: 'merge', sha }), 'merge failed'),
+      { reload: this.look, isDone: ({ pr }) => pr?.number !== number || pr.state === 'merged' },
+    );
+    this.store.setState({ mergeBusy: false, mergeError: ending.done ? null : ending.message });
   };
 
   private showShipped(pr: PullRequest | null): void {
-    this.store.setState(({ facts }) => ({ facts: { ...facts, pr }, proposal: null, justShipped: true }));
+    this.store.setState(({ facts }) => ({
+      facts: { ...facts, pr },
+      proposal: null,
+      shipBusy: false,
+      justShipped: true,
+    }));
     clearTimeout(this.shippedTimer);
     this.shippedTimer = setTimeout(() => this.store.setState({ justShipped: false }), JUST_SHIPPED_MS);
   }

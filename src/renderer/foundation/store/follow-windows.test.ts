@@ -64,3 +64,11 @@ test('a new session under an old number begins without a history, and one that t
   tell('app 0a 1b 2y', 'web 0d');
   expect([written('app/2'), readSavedMode('y')]).toEqual([[''], 'chat']);
 });
+
+test('a chat that one list leaves out has its history again', () => {
+  appendPromptHistory({ project: 'app', window: 2 }, 'mine');
+  tell('app 0a 1b', 'web 0d');
+  expect(written('app/2')).toEqual(['']);
+  tell('app 0a 1b 3c', 'web 0d');
+  expect(written('app/2', 'app/3')).toEqual(['', 'mine']);
+});

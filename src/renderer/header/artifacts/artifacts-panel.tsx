@@ -15,7 +15,7 @@ import styles from './artifacts-panel.module.css';
 import { useArtifacts } from './use-artifacts.ts';
 import { usePanelWidth } from './use-panel-width.ts';
 
-const ReviewPane = late(() => import('../review/review-pane.tsx').then(code => code.ReviewPane));
+const BranchReview = late(() => import('../review/branch-review.tsx').then(code => code.BranchReview));
 
 export type PanelMode = 'artifacts' | 'review';
 
@@ -65,7 +65,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsPro
     [list, query],
   );
   const reviewing = mode === 'review';
-  // Once shown the review stays, with what has been typed into it.
+  // Once shown the review stays, where its reader was.
   const hasReview = useEverOpened(reviewing && open);
 
   const chooseTab = (kind: ArtifactKind) => {
@@ -96,7 +96,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsPro
           />
         )}
         <Segmented label="Artifacts panel mode" options={MODES} value={mode} onChange={onModeChange} fill />
-        <KindTabs tab={tab} counts={counts} onChange={chooseTab} />
+        <KindTabs tab={tab} isOpen={!reviewing} counts={counts} onChange={chooseTab} />
       </div>
       <div className={styles.body} hidden={reviewing}>
         <ErrorBoundary data={[list, tab]}>
@@ -106,7 +106,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsPro
       {hasReview && (
         <div className={styles.review} hidden={!reviewing}>
           <ErrorBoundary data={[cwd, mode]}>
-            <ReviewPane sessionId={sessionId} target={{ cwd }} shown={reviewing && open} />
+            <BranchReview sessionId={sessionId} cwd={cwd} shown={reviewing && open} />
           </ErrorBoundary>
         </div>
       )}
@@ -116,11 +116,13 @@ const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsPro
 
 interface KindTabsProps {
   tab: ArtifactKind;
+  /** Otherwise a review stands in its place. */
+  isOpen: boolean;
   counts: Record<ArtifactKind, number>;
   onChange: (tab: ArtifactKind) => void;
 }
 
-function KindTabs({ tab, counts, onChange }: KindTabsProps) {
+function KindTabs({ tab, isOpen, counts, onChange }: KindTabsProps) {
   const place = TABS.indexOf(tab);
   const onTabKeyDown = ({ key, currentTarget }: KeyboardEvent) => {
     if (key !== 'ArrowLeft' && key !== 'ArrowRight') return;
@@ -132,7 +134,7 @@ function KindTabs({ tab, counts, onChange }: KindTabsProps) {
     <div
       role="tablist"
       aria-label="Artifact kind"
-      className={styles.tabs}
+      className={classes(styles.tabs, isOpen && styles.marked)}
       style={{ '--place': place } as CSSProperties}
       onKeyDown={onTabKeyDown}
     >
@@ -141,7 +143,7 @@ function KindTabs({ tab, counts, onChange }: KindTabsProps) {
           key={kind}
           type="button"
           role="tab"
-          aria-selected={kind === tab}
+          aria-selected={isOpen && kind === tab}
           tabIndex={kind === tab ? 0 : -1}
           onClick={() => onChange(kind)}
         >

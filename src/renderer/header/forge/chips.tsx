@@ -64,7 +64,7 @@ function Opener({ label, className, tone, open, setOpen, panel, children }: Open
 export function BranchChip({ branch, forge }: { branch: string; forge: HeaderForge }) {
   const { pr, shipBusy, onEnsureShipPreview } = forge;
   const [open, setOpen] = useState(false);
-  const wantsProposal = open && !pr;
+  const wantsProposal = open && !pr && forge.view?.ship?.state === 'ready';
   // biome-ignore lint/correctness/useExhaustiveDependencies: each branch needs a proposal of its own.
   useEffect(() => {
     if (wantsProposal) onEnsureShipPreview();

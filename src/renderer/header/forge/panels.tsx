@@ -49,6 +49,7 @@ function Ship({ branch, forge }: Omit<BranchPanelProps, 'onLeave'>) {
     </div>
   );
   if (copy && NOTHING_TO_SHIP.includes(state)) return headed(copy);
+  if (state !== 'ready') return headed(state === 'no-commits' ? copy : undefined);
   if (shipError) {
     return (
       <>
@@ -57,7 +58,6 @@ function Ship({ branch, forge }: Omit<BranchPanelProps, 'onLeave'>) {
       </>
     );
   }
-  if (state !== 'ready') return headed(state === 'no-commits' ? copy : undefined);
 
   const files = isFiniteNum(proposal?.fileCount) ? ` · ${countOf(proposal.fileCount, 'file')}` : '';
   return (

@@ -67,7 +67,7 @@ export const ReviewFile = memo(({ toForge, ...props }: FileProps & { toForge: Re
 });
 
 /** In blocks, which the browser skips while they are out of sight: else each typed letter paints the whole file. */
-const ReviewDiffRows = ({ file, fileIndex, notes, review }: FileProps) =>
+const ReviewDiffRows = ({ file, notes, review }: FileProps) =>
   Array.from({ length: Math.ceil(file.rows.length / BLOCK_ROWS) }, (_, block) => {
     const first = block * BLOCK_ROWS;
     const rows = file.rows.slice(first, first + BLOCK_ROWS);
@@ -78,7 +78,7 @@ const ReviewDiffRows = ({ file, fileIndex, notes, review }: FileProps) =>
           const after = notes?.get(index);
           return (
             <Fragment key={index}>
-              {row && <Row row={row} file={fileIndex} index={index} onCompose={review.compose} />}
+              {row && <Row row={row} onCompose={review.open} />}
               {after && <Notes notes={after} review={review} />}
             </Fragment>
           );
@@ -89,16 +89,14 @@ const ReviewDiffRows = ({ file, fileIndex, notes, review }: FileProps) =>
 
 interface RowProps {
   row: DiffRow;
-  file: number;
-  index: number;
-  onCompose: OpenReview['compose'];
+  onCompose: OpenReview['open'];
 }
 
 const COMMENT = 'Comment on this line';
 
-const Row = memo(({ row: { kind, text, oldLine, newLine, anchor }, file, index, onCompose }: RowProps) => {
+const Row = memo(({ row: { kind, text, oldLine, newLine, anchor }, onCompose }: RowProps) => {
   if (kind === 'hunk') return <div className={styles.hunk}>{textIn(text)}</div>;
-  const compose = anchor && (() => onCompose(anchor, { at: 'row', file, row: index }));
+  const compose = anchor && (() => onCompose(anchor));
   const onKeyDown = (event: KeyboardEvent) => {
     if (!compose || (event.key !== 'Enter' && event.key !== ' ')) return;
     event.preventDefault();

@@ -1,26 +1,38 @@
 /** What stands between the lines of a diff: threads, the draft's comments, and the fields that they are written in. */
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
-import type { DraftComment, ReviewThread } from '../../../shared/forge.ts';
+import type { DraftComment, LineAnchor, ReviewThread } from '../../../shared/forge.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import type { OpenReview } from './open-review.ts';
 import styles from './review.module.css';
-import type { Note } from './review.ts';
+import { type Note, type Spot, spotName } from './review.ts';
 
 interface OfReview {
   review: OpenReview;
 }
+
+const NO_SPOTS: readonly Spot[] = [];
+
+/** Those that have a field. */
+export const useSpots = (review: OpenReview): readonly Spot[] => useWriting(review.place, NO_SPOTS).value;
+
+/** The thread or the line that a field belongs to. The focus goes back there. */
+const homeOf = (field: Element): HTMLElement | null =>
+  field.closest('article') ??
+  (field.closest(`.${styles.notes}`)?.previousElementSibling as HTMLElement | null | undefined) ??
+  null;
 
 export const Notes = ({ notes, review }: OfReview & { notes: readonly Note[] }) => (
   <div className={styles.notes}>
     {notes.map(note => {
       if ('thread' in note) return <ThreadNote key={`t${note.thread.id}`} review={review} {...note} />;
       if ('comment' in note) return <DraftNote key={`d${note.comment.id}`} review={review} {...note} />;
-      return <LineComposer key="composer" review={review} />;
+      return <LineComposer key={spotName(note.composer)} review={review} anchor={note.composer} />;
     })}
   </div>
 );
@@ -43,9 +55,8 @@ const NoteInline = ({ kind, attribution, error, status, children }: NoteInlinePr
 );
 
 function ThreadNote({ thread: { id, comments, resolved }, review }: OfReview & { thread: ReviewThread }) {
-  const { store } = review;
-  const replyText = useStoreOf(store, fields => (fields.replyingTo === id ? fields.replyText : null));
-  const error = useStoreOf(store, ({ noteErrors }) => noteErrors.get(id));
+  const isReplying = useSpots(review).includes(id);
+  const error = useStoreOf(review.store, ({ noteErrors }) => noteErrors.get(spotName(id)));
   const attribution = `${comments[0]?.author || 'reviewer'}${resolved ? ' · resolved' : ''}`;
   return (
     <NoteInline kind="thread" attribution={attribution} error={error}>
@@ -55,21 +66,14 @@ function ThreadNote({ thread: { id, comments, resolved }, review }: OfReview & {
           {body}
         </p>
       ))}
-      {replyText === null ? (
+      {isReplying ? (
+        <Writing review={review} spot={id} placeholder="Reply…" action="Reply" send={review.postReply} />
+      ) : (
         <div className={styles.actions}>
-          <Button tone="ghost" size="sm" hook={styles.atEdge} onClick={() => review.replyTo(id)}>
+          <Button tone="ghost" size="sm" hook={styles.atEdge} onClick={() => review.open(id)}>
             Reply
           </Button>
         </div>
-      ) : (
-        <Writing
-          placeholder="Reply…"
-          action="Reply"
-          text={replyText}
-          onChange={text => store.setState({ replyText: text })}
-          onSend={review.postReply}
-          onCancel={() => review.replyTo(null)}
-        />
       )}
     </NoteInline>
   );
@@ -98,51 +102,56 @@ const SendToAgent = ({ onClick }: { onClick: () => void }) => (
   </Chip>
 );
 
-function LineComposer({ review }: OfReview) {
-  const text = useStoreOf(review.store, ({ draftText }) => draftText);
-  const error = useStoreOf(review.store, ({ composeError }) => composeError);
+function LineComposer({ review, anchor }: OfReview & { anchor: LineAnchor }) {
+  const error = useStoreOf(review.store, ({ noteErrors }) => noteErrors.get(spotName(anchor)));
   return (
     <div className={styles.note} data-kind="composer">
       <Writing
+        review={review}
+        spot={anchor}
         placeholder="Comment on this line…"
         action="Add to review"
-        text={text}
         error={error}
-        lead={review.sessionId && <SendToAgent onClick={() => review.sendToAgent(text)} />}
-        onChange={draftText => review.store.setState({ draftText })}
-        onSend={review.addToReview}
-        onCancel={review.closeComposer}
+        toAgent={review.sessionId !== undefined}
+        send={review.addToReview}
       />
     </div>
   );
 }
 
-interface WritingProps {
+interface WritingProps<S extends Spot> extends OfReview {
+  spot: S;
   placeholder: string;
   action: string;
-  text: string;
   error?: string | null;
-  /** Stands before the buttons. */
-  lead?: ReactNode;
-  onChange: (text: string) => void;
-  onSend: () => void;
-  onCancel: () => void;
+  toAgent?: boolean;
+  send: (spot: S) => Promise<void>;
 }
 
-function Writing({ placeholder, action, text, error, lead, onChange, onSend, onCancel }: WritingProps) {
+function Writing<S extends Spot>(props: WritingProps<S>) {
+  const { review, spot, placeholder, action, error, toAgent, send } = props;
+  const { value: text, change } = useWriting(review.textPlace(spot), '');
   const box = useRef<HTMLDivElement>(null);
-  // The focus comes here, and goes back to the thread or the line that it is written on.
+  const name = spotName(spot);
+  const isFocused = useStoreOf(review.store, ({ focused }) => focused === name);
   useLayoutEffect(() => {
-    const own = box.current!;
-    const field = own.querySelector('textarea')!;
-    const home = own.closest('article') ?? own.closest(`.${styles.notes}`)?.previousElementSibling;
+    if (!isFocused) return;
+    const field = box.current!.querySelector('textarea')!;
     takeFocus(field);
     field.setSelectionRange(field.value.length, field.value.length);
-    own.scrollIntoView({ block: 'nearest' });
+    box.current!.scrollIntoView({ block: 'nearest' });
+    review.store.setState({ focused: null });
+  }, [isFocused, review]);
+  useLayoutEffect(() => {
+    const own = box.current!;
+    const home = homeOf(own);
     return () => {
-      if (own.contains(document.activeElement)) (home as HTMLElement | null)?.focus({ preventScroll: true });
+      if (!own.contains(document.activeElement)) return;
+      home?.focus({ preventScroll: true });
+      // A diff that was read anew may draw the field in another place.
+      review.store.setState({ focused: name });
     };
-  }, []);
+  }, [review, name]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const sends = event.key === 'Enter' && !event.shiftKey && event.target instanceof HTMLTextAreaElement;
@@ -150,8 +159,10 @@ function Writing({ placeholder, action, text, error, lead, onChange, onSend, onC
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     event.preventDefault();
-    if (sends) onSend();
-    else onCancel();
+    if (sends) void send(spot);
+    // Only "Cancel" throws words away.
+    else if (text.trim()) homeOf(box.current!)?.focus({ preventScroll: true });
+    else review.close(spot);
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of its field and its buttons.
@@ -163,15 +174,15 @@ function Writing({ placeholder, action, text, error, lead, onChange, onSend, onC
         ariaLabel={placeholder}
         placeholder={placeholder}
         value={text}
-        onChange={event => onChange(event.target.value)}
+        onChange={event => change(event.target.value)}
       />
       {error && <ErrorLine message={error} />}
       <div className={styles.actions}>
-        {lead}
-        <Button tone="default" size="sm" onClick={onSend}>
+        {toAgent && <SendToAgent onClick={() => review.sendToAgent(text)} />}
+        <Button tone="default" size="sm" onClick={() => void send(spot)}>
           {action}
         </Button>
-        <Button tone="ghost" size="sm" onClick={onCancel}>
+        <Button tone="ghost" size="sm" onClick={() => review.close(spot)}>
           Cancel
         </Button>
       </div>

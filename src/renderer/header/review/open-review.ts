@@ -1,4 +1,7 @@
-/** The review of one pull request while it is open. The box holds the draft; what is still being typed is held here. */
+/**
+ * The review of one pull request. The box holds the draft; what is still being typed is kept by `writing.ts`. An open
+ * review outlives its view, so that a comment on its way is neither lost nor sent a second time.
+ */
 import { createStore } from 'zustand/vanilla';
 import type {
   DraftChange,
@@ -10,178 +13,245 @@ import type {
   ReviewVerdict,
 } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { onBoxLeft } from '../../foundation/box-left.ts';
+import { carryOut } from '../../foundation/carry-out.ts';
 import { raisePageEvent } from '../../foundation/page-events.ts';
-import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { forgetWriting, keepWriting, writtenAt } from '../../foundation/writing.ts';
+import { doubtText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { isEqual } from '../../rules/keep-same.ts';
+import { orOverdue } from '../../rules/shared-read.ts';
 import { isObj } from '../../rules/values.ts';
 import { carriedOut } from '../forge/carried-out.ts';
 import {
+  countOfWords,
   mergeDraftPlacements,
   mergeStaleDraft,
   placementOfLine,
   readDiff,
   readDraft,
+  type Spot,
+  spotName,
   targetKeyOf,
 } from './review.ts';
+
+const ASK_AGAIN_MS = 2000;
 
 interface ReviewFields {
   /** Null while there is nothing to show. */
   result: ForgeDiffResult | null;
   loading: boolean;
   draft: ReviewDraft | null;
-  composing: { anchor: LineAnchor; placement: NotePlacement } | null;
-  draftText: string;
-  composeError: string | null;
-  replyingTo: string | null;
-  replyText: string;
   submitting: boolean;
   submitError: string | null;
-  /** By the id of the thread or of the draft's comment. */
+  /** By the id of the draft's comment, or by the name of the spot. */
   noteErrors: ReadonlyMap<string, string | null>;
   /** The draft's comments that were handed to the agent. */
   sent: ReadonlySet<string>;
+  /** The name of the spot whose field is to have the focus. */
+  focused: string | null;
+}
+
+interface Write {
+  /** While one of this name is under way, a second does nothing. */
+  name: string;
+  /** For a refusal without words, and for whoever has left. */
+  whatFailed: string;
+  tell: (error: string | null) => void;
+  act: () => Promise<void>;
+  /** Finds the change in a diff that was read after its answer was lost. */
+  isDone: (diff: ForgeDiffResult) => boolean;
 }
 
 /** What was typed after `sent` went off. */
 const restOf = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).trimStart() : text;
 
-/** Words that didn't get through, before those that were typed elsewhere since. */
-const handedBack = (unsent: string, typedSince: string): string =>
-  typedSince.trim() ? `${unsent}\n\n${typedSince}` : unsent;
-
 export class OpenReview {
   readonly store = createStore<ReviewFields>(() => ({
     result: null,
     loading: true,
     draft: null,
-    composing: null,
-    draftText: '',
-    composeError: null,
-    replyingTo: null,
-    replyText: '',
     submitting: false,
     submitError: null,
     noteErrors: new Map(),
     sent: new Set(),
+    focused: null,
   }));
+  /** Where `writing.ts` keeps the spots that have a field. */
+  readonly place: string;
+  private isSeen = false;
   private loads = 0;
+  private latest: Promise<ForgeDiffResult | null> = Promise.resolve(null);
   /** Counts what the box has done for us: a diff that was asked for before it is outdated. */
   private writes = 0;
   /** Writes go one after the other, so that their drafts arrive in order. */
   private lastWrite: Promise<unknown> = Promise.resolve();
   private readonly underWay = new Set<string>();
+  private hasVerdictFailed = false;
 
   constructor(
     private readonly target: ReviewTarget,
     /** The chat whose agent comments can be handed to. */
     readonly sessionId: string | undefined,
-  ) {}
+  ) {
+    this.place = `review ${targetKeyOf(target)}`;
+  }
 
   private get fields(): ReviewFields {
     return this.store.getState();
   }
 
-  /** With `keepView` what is shown stays until there is something better. */
-  async load(keepView: boolean): Promise<void> {
-    if (!targetKeyOf(this.target)) return this.store.setState({ loading: false });
+  /** A view shows it. When that goes, so does the diff, which may be large. */
+  enter(): () => void {
+    this.isSeen = true;
+    return () => {
+      this.isSeen = false;
+      this.store.setState({ result: null, loading: true });
+    };
+  }
+
+  /** With `keepView` what is shown stays until there is something better. Answers what came, or null. */
+  load(keepView: boolean): Promise<ForgeDiffResult | null> {
+    this.latest = this.ask(keepView);
+    return this.latest;
+  }
+
+  private async ask(keepView: boolean): Promise<ForgeDiffResult | null> {
+    if (!targetKeyOf(this.target)) {
+      this.store.setState({ loading: false });
+      return null;
+    }
     if (!keepView) this.store.setState({ loading: true });
     this.loads += 1;
     const { loads, writes } = this;
     const reply = await boxApi()
       .forgeDiff(this.target)
       .catch(() => null);
-    if (loads !== this.loads) return;
+    if (loads !== this.loads) return this.latest;
     if (writes !== this.writes) return this.load(keepView);
-    if (reply && isObj(reply)) this.show(readDiff(reply));
+    const diff = reply && isObj(reply) ? readDiff(reply) : null;
+    if (!this.isSeen) return diff;
+    if (diff) this.show(diff);
     else if (!keepView) this.store.setState({ result: null });
     this.store.setState({ loading: false });
+    return diff;
   }
 
   private show(reply: ForgeDiffResult): void {
-    const { result, draft, composing } = this.fields;
+    const { result, draft } = this.fields;
     const { files = [], draft: fresh = null } = reply;
-    if (result?.files?.length && !reply.error && reply.stale && files.length === 0) {
+    if (result?.files?.length && !reply.error && reply.stale && files.length === 0)
       this.store.setState({ result: { ...result, stale: true }, draft: mergeStaleDraft(draft, fresh) });
-      return;
-    }
-    this.store.setState({
-      result: reply,
-      draft: fresh,
-      composing: composing && { ...composing, placement: placementOfLine(files, composing.anchor) },
-    });
+    else this.store.setState({ result: reply, draft: fresh });
   }
 
-  compose = (anchor: LineAnchor, placement: NotePlacement): void => {
-    if (isEqual(this.fields.composing?.anchor, anchor)) return;
-    this.store.setState({ composing: { anchor, placement }, draftText: '', composeError: null });
+  textPlace = (spot: Spot): string => `${this.place}, ${spotName(spot)}`;
+
+  private textAt = (spot: Spot): string => writtenAt<string>(this.textPlace(spot)) ?? '';
+
+  private get spots(): readonly Spot[] {
+    return writtenAt<Spot[]>(this.place) ?? [];
+  }
+
+  /** There is something that its user hasn't sent yet. */
+  get isBegun(): boolean {
+    return this.spots.length > 0 || !!this.fields.draft?.comments.length;
+  }
+
+  /** Opens a field. Another one of its kind makes way for it, unless something was written there. */
+  open = (spot: Spot): void => {
+    const isOpen = this.spots.some(held => isEqual(held, spot));
+    const stays = (held: Spot) => typeof held !== typeof spot || this.textAt(held).trim() !== '';
+    if (!isOpen) keepWriting(this.place, [...this.spots.filter(stays), spot]);
+    this.store.setState({ focused: spotName(spot) });
   };
 
-  closeComposer = (): void => this.store.setState({ composing: null, draftText: '', composeError: null });
+  /** Throws its text away. */
+  close = (spot: Spot): void => {
+    const others = this.spots.filter(held => !isEqual(held, spot));
+    keepWriting(this.place, others);
+    forgetWriting(this.textPlace(spot));
+    this.tellAt(spotName(spot))(null);
+  };
 
-  addToReview = async (): Promise<void> => {
-    const { composing, draftText } = this.fields;
-    const body = draftText.trim();
-    if (!composing || !body) return;
-    const { path, line, side } = composing.anchor;
-    const isOpen = () => this.fields.composing?.anchor === composing.anchor;
-    const tell = (composeError: string | null) => {
-      if (composeError && !isOpen())
-        this.store.setState({ composing, draftText: handedBack(draftText, this.fields.draftText) });
-      this.store.setState({ composeError });
-    };
-    await this.write(`add ${path} ${side} ${line}`, "Couldn't add the comment.", tell, async () => {
-      await this.change({ op: 'add', comment: { path, line, side, body } }, composing.placement);
-      if (!isOpen()) return;
-      const rest = restOf(this.fields.draftText, draftText);
-      this.store.setState({ draftText: rest, ...(!rest && { composing: null }) });
+  addToReview = async (anchor: LineAnchor): Promise<void> => {
+    const text = this.textAt(anchor);
+    const body = text.trim();
+    if (!body) return;
+    const { path, line, side } = anchor;
+    const { result, draft } = this.fields;
+    const before = countOfWords(draft?.comments, body);
+    await this.writeFrom(anchor, text, {
+      whatFailed: "Couldn't add the comment.",
+      act: () =>
+        this.change(
+          { op: 'add', comment: { path, line, side, body } },
+          placementOfLine(result?.files ?? [], anchor),
+        ),
+      isDone: diff => countOfWords(diff.draft?.comments, body) > before,
     });
   };
 
-  removeComment = (id: string): Promise<void> =>
-    this.write(`remove ${id}`, "Couldn't remove the comment.", this.tellAt(id), () =>
-      this.change({ op: 'delete', comment: { id } }),
-    );
+  postReply = async (threadId: string): Promise<void> => {
+    const body = this.textAt(threadId);
+    if (!body.trim()) return;
+    const repliesIn = (diff: ForgeDiffResult | null) =>
+      countOfWords(diff?.threads?.find(({ id }) => id === threadId)?.comments, body);
+    const before = repliesIn(this.fields.result);
+    await this.writeFrom(threadId, body, {
+      whatFailed: "Couldn't post the reply.",
+      act: async () => {
+        carriedOut(await boxApi().forgeThreadReply({ ...this.target, threadId, body }));
+        void this.load(true);
+      },
+      isDone: diff => repliesIn(diff) > before,
+    });
+  };
 
-  setVerdict = (verdict: ReviewVerdict): Promise<void> =>
-    this.write(null, "Couldn't change the verdict.", this.tellAtBar, () =>
-      this.change({ op: 'set-verdict', verdict }),
-    );
+  removeComment = (id: string): Promise<unknown> =>
+    this.write({
+      name: `remove ${id}`,
+      whatFailed: "Couldn't remove the comment.",
+      tell: this.tellAt(id),
+      act: () => this.change({ op: 'delete', comment: { id } }),
+      isDone: ({ draft }) => !draft?.comments.some(comment => comment.id === id),
+    });
+
+  setVerdict = (verdict: ReviewVerdict): Promise<unknown> =>
+    this.write({
+      name: `verdict ${verdict}`,
+      whatFailed: "Couldn't change the verdict.",
+      tell: this.tellAtBar,
+      act: () =>
+        this.change({ op: 'set-verdict', verdict }).catch(failure => {
+          this.hasVerdictFailed = true;
+          throw failure;
+        }),
+      isDone: ({ draft }) => draft?.verdict === verdict,
+    });
 
   submit = async (): Promise<void> => {
     if (this.fields.submitting) return;
     this.store.setState({ submitting: true });
-    await this.write('submit', "Couldn't submit the review.", this.tellAtBar, async () => {
-      const { draft, submitError } = this.fields;
-      // An error here is that of a verdict chosen a moment ago: the review mustn't go out under the old one.
-      if (!draft?.comments.length || submitError) return;
-      const { verdict } = draft;
-      carriedOut(await boxApi().forgeDraftSubmit({ ...this.target, ...(verdict && { verdict }) }));
-      this.writes += 1;
-      this.store.setState({ draft: null, sent: new Set() });
-      void this.load(true);
+    this.hasVerdictFailed = false;
+    await this.write({
+      name: 'submit',
+      whatFailed: "Couldn't submit the review.",
+      tell: this.tellAtBar,
+      act: async () => {
+        const { draft } = this.fields;
+        // The review mustn't go out under another verdict than the one chosen a moment ago.
+        if (!draft?.comments.length || this.hasVerdictFailed) return;
+        const { verdict } = draft;
+        carriedOut(await boxApi().forgeDraftSubmit({ ...this.target, ...(verdict && { verdict }) }));
+        this.writes += 1;
+        this.store.setState({ draft: null, sent: new Set() });
+        void this.load(true);
+      },
+      isDone: ({ draft }) => !draft?.comments.length,
     });
     this.store.setState({ submitting: false });
-  };
-
-  /** Null closes the reply box. */
-  replyTo = (threadId: string | null): void => this.store.setState({ replyingTo: threadId, replyText: '' });
-
-  postReply = async (): Promise<void> => {
-    const { replyingTo: threadId, replyText: body } = this.fields;
-    if (threadId === null || !body.trim()) return;
-    const tell = (error: string | null) => {
-      if (error && this.fields.replyingTo !== threadId)
-        this.store.setState({ replyingTo: threadId, replyText: handedBack(body, this.fields.replyText) });
-      this.tellAt(threadId)(error);
-    };
-    await this.write(`reply ${threadId}`, "Couldn't post the reply.", tell, async () => {
-      carriedOut(await boxApi().forgeThreadReply({ ...this.target, threadId, body }));
-      void this.load(true);
-      if (this.fields.replyingTo !== threadId) return;
-      const rest = restOf(this.fields.replyText, body);
-      this.store.setState({ replyText: rest, ...(!rest && { replyingTo: null }) });
-    });
   };
 
   sendToAgent(written: string, commentId?: string): void {
@@ -194,8 +264,8 @@ export class OpenReview {
 
   private tellAtBar = (submitError: string | null): void => this.store.setState({ submitError });
 
-  private tellAt = (id: string) => (error: string | null) =>
-    this.store.setState(({ noteErrors }) => ({ noteErrors: new Map(noteErrors).set(id, error) }));
+  private tellAt = (name: string) => (error: string | null) =>
+    this.store.setState(({ noteErrors }) => ({ noteErrors: new Map(noteErrors).set(name, error) }));
 
   private async change(change: DraftChange, tapped: NotePlacement | null = null): Promise<void> {
     const reply = carriedOut(await boxApi().forgeDraftComment({ ...this.target, ...change }));
@@ -205,22 +275,71 @@ export class OpenReview {
     if (needsRefetch) void this.load(true);
   }
 
-  /** While a write with the same `name` is under way, nothing happens. */
-  private async write(
-    name: string | null,
-    whatFailed: string,
-    tell: (error: string | null) => void,
-    act: () => Promise<void>,
-  ): Promise<void> {
-    if (name && this.underWay.has(name)) return;
-    if (name) this.underWay.add(name);
-    tell(null);
-    this.lastWrite = this.lastWrite.then(act).catch(failure => {
-      tell(messageOf(failure) ? failureText(failure) : whatFailed);
-      // The box may have done it all the same: the user should see that before trying again.
-      if (isUnanswered(failure)) void this.load(true);
-    });
-    await this.lastWrite;
-    if (name) this.underWay.delete(name);
+  /** A field empties when its text has arrived. What was typed since then stays. */
+  private async writeFrom(spot: Spot, text: string, write: Omit<Write, 'name' | 'tell'>): Promise<void> {
+    const name = spotName(spot);
+    const isDone = await this.write({ ...write, name, tell: this.tellAt(name) });
+    const now = writtenAt<string>(this.textPlace(spot));
+    if (isDone) {
+      const rest = restOf(now ?? '', text);
+      if (rest) keepWriting(this.textPlace(spot), rest);
+      else this.close(spot);
+    } else if (now === undefined) {
+      // Cancelled on its way, by somebody who took it for sent.
+      keepWriting(this.textPlace(spot), text);
+      keepWriting(this.place, [...this.spots, spot]);
+    }
   }
+
+  /** True when the box has done it, as far as anybody can see. */
+  private async write({ name, whatFailed, tell, act, isDone }: Write): Promise<boolean> {
+    if (this.underWay.has(name)) return false;
+    this.underWay.add(name);
+    tell(null);
+    let isLost = false;
+    const inTurn = async () => {
+      const turn = this.lastWrite.then(act);
+      this.lastWrite = turn.catch(() => {});
+      await turn.catch(failure => {
+        isLost = isUnanswered(failure);
+        throw messageOf(failure) ? failure : new Error(whatFailed);
+      });
+    };
+    const find = () => {
+      tell(doubtText());
+      return this.readSurely();
+    };
+    // An answer brings the new draft with it, so that only a lost one asks for the diff.
+    const ending = await carryOut(inTurn, { reload: async () => (isLost ? find() : null), isDone });
+    this.underWay.delete(name);
+    if (isLost || !ending.done) tell(ending.done ? null : ending.message);
+    if (!ending.done && ending.message && !this.isSeen) {
+      const message = `${whatFailed} ${ending.message}`;
+      useStore.getState().pushAppToast({ tone: 'error', message });
+    }
+    return ending.done;
+  }
+
+  /** Asks for the diff until the box and the forge have answered. Null when there is none any more. */
+  private async readSurely(): Promise<ForgeDiffResult | null> {
+    const { boxSeq } = useStore.getState();
+    while (useStore.getState().boxSeq === boxSeq) {
+      const diff = await orOverdue(this.load(true));
+      if (diff?.error) return null;
+      if (diff && !diff.stale) return diff;
+      await new Promise(resolve => setTimeout(resolve, ASK_AGAIN_MS));
+    }
+    return null;
+  }
+}
+
+/** By pull request and chat. */
+const reviews = new Map<string, OpenReview>();
+onBoxLeft(() => reviews.clear());
+
+export function reviewOf(target: ReviewTarget, sessionId: string | undefined): OpenReview {
+  const key = `${targetKeyOf(target)} ${sessionId}`;
+  const review = reviews.get(key) ?? new OpenReview(target, sessionId);
+  reviews.set(key, review);
+  return review;
 }

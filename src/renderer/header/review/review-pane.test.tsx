@@ -1,11 +1,15 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { diffFile } from '../../../../test/box/forge-state.ts';
 import type { ForgeDiffResult } from '../../../shared/forge.ts';
 import { setWindowApi } from '../../foundation/api.ts';
 import { ReviewPane } from './review-pane.tsx';
 
-const pane = (number: number) => <ReviewPane target={{ repoKey: 'acme/infra', number }} />;
+/** Reviews outlive their views, so that each test takes a repository of its own. */
+let repositories = 0;
+const pane = (number: number) => (
+  <ReviewPane target={{ repoKey: `acme/${repositories}`, number }} sessionId="s" />
+);
 
 const APPROVED: ForgeDiffResult = {
   files: [diffFile('first.ts', 1, ['+one', '+two'])],
@@ -13,8 +17,11 @@ const APPROVED: ForgeDiffResult = {
   draft: { comments: [{ id: 'c', body: 'Fine.' }], verdict: 'approved', headSha: 'a', stale: false },
 };
 
+const forgeDraftSubmit = vi.fn(async () => ({ ok: true }));
+
 /** Shows the first pull request. A second one has no diff to give, and every write waits for `answer`. */
 async function openFirst() {
+  repositories += 1;
   let settle: (reply: unknown) => void;
   const written = new Promise(resolve => {
     settle = resolve;
@@ -24,14 +31,15 @@ async function openFirst() {
       number === 1 ? APPROVED : { stale: true, files: [] },
     forgeDraftComment: () => written,
     forgeThreadReply: () => written,
+    forgeDraftSubmit,
   } as never);
   const { rerender } = render(pane(1));
   await screen.findByText('first.ts');
   return { rerender, answer: (reply: unknown) => act(async () => settle(reply)) };
 }
 
-const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
-const type = (value: string) => fireEvent.change(field(), { target: { value } });
+const fields = () => screen.getAllByRole<HTMLTextAreaElement>('textbox');
+const type = (value: string) => fireEvent.change(fields().at(-1)!, { target: { value } });
 const commentOn = (line: number) =>
   fireEvent.keyDown(screen.getAllByRole('group', { name: 'Comment on this line' })[line]!, { key: 'Enter' });
 
@@ -45,29 +53,38 @@ test("another pull request shows neither the last one's diff nor its draft, even
   expect([screen.queryByText('Submit'), screen.queryByText('first.ts')]).toEqual([null, null]);
 });
 
+test("a review isn't submitted under the old verdict when the new one is refused", async () => {
+  const { answer } = await openFirst();
+  fireEvent.click(screen.getByText('Request changes'));
+  fireEvent.click(screen.getByText('Submit'));
+  await answer({ ok: false, message: 'Not now.' });
+  await screen.findByText('Not now.');
+  expect(forgeDraftSubmit).not.toHaveBeenCalled();
+});
+
 test.each([
   {
-    what: 'comment',
+    what: 'comment stays while another is written',
     begin: () => commentOn(0),
     moveOn() {
       commentOn(1);
       type('Second');
     },
-    words: 'First\n\nSecond',
+    words: ['First', 'Second'],
   },
   {
-    what: 'reply',
+    what: 'reply comes back to whoever has closed its field',
     begin: () => fireEvent.click(screen.getByText('Reply')),
-    moveOn: () => fireEvent.keyDown(field(), { key: 'Escape' }),
-    words: 'First',
+    moveOn: () => fireEvent.click(screen.getByText('Cancel')),
+    words: ['First'],
   },
-])('a $what that is refused after the user has moved on comes back', async ({ begin, moveOn, words }) => {
+])('a refused $what', async ({ begin, moveOn, words }) => {
   const { answer } = await openFirst();
   begin();
   type('First');
-  fireEvent.keyDown(field(), { key: 'Enter' });
+  fireEvent.keyDown(fields()[0]!, { key: 'Enter' });
   moveOn();
   await answer({ ok: false, message: 'Not now.' });
   await screen.findByText('Not now.');
-  expect(field().value).toBe(words);
+  expect(fields().map(({ value }) => value)).toEqual(words);
 });

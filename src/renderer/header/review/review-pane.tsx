@@ -7,13 +7,16 @@ import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
-import { usePageEvent } from '../../foundation/page-events.ts';
+import { useLasting } from '../../foundation/use-lasting.ts';
 import { countOf } from '../../rules/format.ts';
 import { ReviewFile } from './diff-file.tsx';
-import { Notes } from './notes.tsx';
-import { OpenReview } from './open-review.ts';
+import { Notes, useSpots } from './notes.tsx';
+import { type OpenReview, reviewOf } from './open-review.ts';
 import styles from './review.module.css';
-import { placeNotes, REVIEW_VERDICTS, reviewLoadState, targetKeyOf } from './review.ts';
+import { placementOfLine, placeNotes, REVIEW_VERDICTS, reviewLoadState, targetKeyOf } from './review.ts';
+
+/** Nobody has read a bar that has just appeared. */
+const UNREAD_MS = 500;
 
 interface ReviewPaneProps {
   target: ReviewTarget;
@@ -26,16 +29,11 @@ interface ReviewPaneProps {
 }
 
 export function ReviewPane({ target, sessionId, prUrl, shown = true }: ReviewPaneProps) {
-  const key = targetKeyOf(target);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the target.
-  const review = useMemo(() => new OpenReview(target, sessionId), [key, sessionId]);
+  const review = reviewOf(target, sessionId);
+  useEffect(() => review.enter(), [review]);
   useEffect(() => {
     if (shown) void review.load(review.store.getState().result !== null);
   }, [review, shown]);
-  // Writes name only the folder: after a change of branch the old diff and verdict mustn't stand for the new one.
-  usePageEvent('brelo-pull-request-changed', ({ cwd }) => {
-    if (shown && cwd === key) void review.load(true);
-  });
   const loading = useStoreOf(review.store, fields => fields.loading);
   const result = useStoreOf(review.store, fields => fields.result);
   const draft = useStoreOf(review.store, fields => fields.draft);
@@ -56,17 +54,15 @@ export function ReviewPane({ target, sessionId, prUrl, shown = true }: ReviewPan
     [prUrl],
   );
   return (
-    <div key={key} className={styles.pane}>
+    <div key={targetKeyOf(target)} className={styles.pane}>
       {draft && draft.comments.length > 0 && <DraftBar draft={draft} review={review} />}
       <div ref={body} tabIndex={-1} className={styles.body}>
         {loading ? (
-          <Instead text="Loading diff…" />
+          <LoadingDiff />
         ) : result ? (
           <Diff result={result} draft={draft} review={review} toForge={toForge} />
         ) : (
-          <Instead text="Couldn't load this diff.">
-            <TryAgain review={review} />
-          </Instead>
+          <NoDiff onRetry={() => void review.load(false)} />
         )}
       </div>
     </div>
@@ -80,10 +76,18 @@ const Instead = ({ text, children }: { text: string; children?: ReactNode }) => 
   </div>
 );
 
-const TryAgain = ({ review }: { review: OpenReview }) => (
-  <Button tone="default" size="sm" onClick={() => void review.load(false)}>
+const TryAgain = ({ onRetry }: { onRetry: () => void }) => (
+  <Button tone="default" size="sm" onClick={onRetry}>
     Try again
   </Button>
+);
+
+export const LoadingDiff = () => <Instead text="Loading diff…" />;
+
+export const NoDiff = ({ onRetry }: { onRetry: () => void }) => (
+  <Instead text="Couldn't load this diff.">
+    <TryAgain onRetry={onRetry} />
+  </Instead>
 );
 
 interface DiffProps {
@@ -95,21 +99,23 @@ interface DiffProps {
 
 function Diff({ result, draft, review, toForge }: DiffProps) {
   const { kind, message } = reviewLoadState(result, useBoxCapability('forge-diff-view-1'));
-  const composing = useStoreOf(review.store, fields => fields.composing);
+  const spots = useSpots(review);
   const files = useMemo(() => (kind === 'diff' && result.files) || [], [kind, result]);
   const { byFile, others } = useMemo(
     () =>
       placeNotes(files, [
         ...(result.threads ?? []).map(thread => [{ thread }, thread.placement] as const),
         ...(draft?.comments ?? []).map(comment => [{ comment }, comment.placement] as const),
-        ...(composing ? [[{ composer: true }, composing.placement] as const] : []),
+        ...spots
+          .filter(spot => typeof spot !== 'string')
+          .map(line => [{ composer: line }, placementOfLine(files, line)] as const),
       ]),
-    [files, result, draft, composing],
+    [files, result, draft, spots],
   );
 
   const instead = message && (
     <Instead text={message}>
-      {(kind === 'error' || kind === 'parse-failed') && <TryAgain review={review} />}
+      {(kind === 'error' || kind === 'parse-failed') && <TryAgain onRetry={() => void review.load(false)} />}
       {(kind === 'old-box' || kind === 'parse-failed') && toForge}
     </Instead>
   );
@@ -147,8 +153,10 @@ function Diff({ result, draft, review, toForge }: DiffProps) {
 function DraftBar({ draft, review }: { draft: ReviewDraft; review: OpenReview }) {
   const submitting = useStoreOf(review.store, fields => fields.submitting);
   const error = useStoreOf(review.store, fields => fields.submitError);
+  // The agent may have changed the branch: a press that was meant for the last pull request does nothing to this one.
+  const isRead = useLasting(true, UNREAD_MS);
   return (
-    <div className={styles.bar}>
+    <div className={styles.bar} data-unread={!isRead || undefined}>
       {draft.stale && (
         <Callout tone="warn" size="note">
           The branch moved since you wrote these comments — the line anchors may be out of date. Your comments

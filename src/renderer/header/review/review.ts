@@ -25,6 +25,25 @@ const UNPLACED: NotePlacement = { at: 'unplaced' };
 export const targetKeyOf = (target: ReviewTarget): string =>
   'cwd' in target ? target.cwd : `${target.repoKey}#${target.number}`;
 
+/** A line or the id of a thread, where somebody writes. */
+export type Spot = LineAnchor | string;
+
+export const spotName = (spot: Spot): string =>
+  typeof spot === 'string' ? `reply ${spot}` : `line ${spot.path} ${spot.side} ${spot.line}`;
+
+/** How many comments say this. The forge may keep its white space otherwise. */
+export function countOfWords(comments: readonly { body: string }[] | undefined, text: string): number {
+  const plain = (words: string) => words.replace(/\s+/g, ' ').trim();
+  return comments?.filter(({ body }) => plain(body) === plain(text)).length ?? 0;
+}
+
+/** The pull request that a page of the forge shows, by its repository and its number. Null for any other address. */
+export function pullRequestAt(url: string): ReviewTarget | null {
+  const [, repoKey, number] =
+    /^https?:\/\/[^/]+\/(.+?)\/(?:-\/)?(?:pulls?|merge_requests)\/(\d+)/.exec(url) ?? [];
+  return repoKey ? { repoKey, number: Number(number) } : null;
+}
+
 export const readDraft = (draft: ReviewDraft | null | undefined): ReviewDraft | null =>
   draft && isObj(draft)
     ? { ...draft, comments: recordsIn(draft.comments).map(each => ({ ...each, body: textIn(each.body) })) }
@@ -96,7 +115,7 @@ export function placementOfLine(files: readonly DiffFile[], anchor: LineAnchor):
   return row < 0 ? UNPLACED : { at: 'row', file, row };
 }
 
-export type Note = { thread: ReviewThread } | { comment: DraftComment } | { composer: true };
+export type Note = { thread: ReviewThread } | { comment: DraftComment } | { composer: LineAnchor };
 
 /** By the row that they follow. */
 export type FileNotes = Map<number | 'head', Note[]>;

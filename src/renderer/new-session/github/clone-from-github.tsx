@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
@@ -6,13 +6,14 @@ import { Callout } from '../../foundation/kit/notes.tsx';
 import { ProgressBar } from '../../foundation/kit/progress.tsx';
 import { formatBytes } from '../../rules/format.ts';
 import { numOrNull, strOrNull } from '../../rules/values.ts';
-import { type ClonePhase, Cloning } from './cloning.ts';
-import { ConnectGithubPanel } from './connect-github-panel.tsx';
+import { type ClonePhase, type Cloning, cloningOf, stopCloning } from './cloning.ts';
+import { SignInPanel } from './connect-github-panel.tsx';
 import styles from './github.module.css';
 import { PanelHeader, PanelStep } from './panel-parts.tsx';
 import { RepoPicker } from './repo-picker.tsx';
 
 interface CloneFromGitHubProps {
+  draftId: string;
   /** The folder to clone into, unless the user names another. */
   defaultRoot: string;
   onCancel: () => void;
@@ -20,16 +21,19 @@ interface CloneFromGitHubProps {
   onCloned: (folders: string[]) => void;
 }
 
-export function CloneFromGitHub({ defaultRoot, onCancel, onCloned }: CloneFromGitHubProps) {
-  const [cloning] = useState(() => new Cloning(defaultRoot, onCloned));
-  useEffect(() => cloning.start(), [cloning]);
+export function CloneFromGitHub({ draftId, defaultRoot, onCancel, onCloned }: CloneFromGitHubProps) {
+  const [cloning] = useState(() => cloningOf(draftId, defaultRoot, onCloned));
+  const cancel = () => {
+    stopCloning(draftId);
+    onCancel();
+  };
   const phase = useStoreOf(cloning.store, fields => fields.phase);
   return (
     <div className={styles.card}>
       <PanelStep key={phase.at}>
-        {phase.at === 'sign-in' && <ConnectGithubPanel onConnected={cloning.list} onCancel={onCancel} />}
-        {phase.at === 'pick' && <RepoPicker cloning={cloning} onBack={onCancel} />}
-        {phase.at === 'clone' && <Progress phase={phase} onCancel={onCancel} />}
+        {phase.at === 'sign-in' && <SignInPanel signIn={cloning.signIn} onCancel={cancel} />}
+        {phase.at === 'pick' && <RepoPicker cloning={cloning} onBack={cancel} />}
+        {phase.at === 'clone' && <Progress phase={phase} onCancel={cancel} />}
         {phase.at === 'failed' && <Failed phase={phase} cloning={cloning} />}
       </PanelStep>
     </div>

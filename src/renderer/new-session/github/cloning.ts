@@ -1,8 +1,13 @@
-/** Brings repositories from GitHub onto the box: lists them, and runs one clone job after the other. */
+/**
+ * Brings repositories from GitHub onto the box: signs in, lists them, and runs one clone job after the other. It belongs
+ * to a draft, and goes on while its user looks at another session.
+ */
 import { createStore } from 'zustand/vanilla';
 import type { CloneStatus, ForgeRepo } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { listOf, strOrNull, textIn } from '../../rules/values.ts';
+import { DeviceSignIn } from './device-sign-in.ts';
 
 const CLONE_LIMIT_MS = 130_000;
 const STATUS_EVERY_MS = 500;
@@ -47,7 +52,8 @@ const plainly = (message: string): Failure => ({ message, diagnostics: message }
 
 export class Cloning {
   readonly store;
-  private ending = new AbortController();
+  readonly signIn = new DeviceSignIn(() => void this.list());
+  private readonly ending = new AbortController();
   private signInsAsked = 0;
 
   constructor(
@@ -63,13 +69,13 @@ export class Cloning {
       ticked: new Set(),
       root,
     }));
+    this.signIn.start();
   }
 
-  /** Returns a function that stops it and cancels the running clone job. */
-  start(): () => void {
-    const ending = new AbortController();
-    this.ending = ending;
-    return () => ending.abort();
+  /** Cancels the running clone job, too. */
+  stop(): void {
+    this.signIn.stop();
+    this.ending.abort();
   }
 
   /** In the list's order, whatever the filter hides. */
@@ -87,6 +93,7 @@ export class Cloning {
     if (reply?.needsSignIn && this.signInsAsked === 0) {
       this.signInsAsked += 1;
       this.store.setState({ phase: { at: 'sign-in' } });
+      this.signIn.start();
     } else if (!reply || reply.error || !Array.isArray(reply.repos)) {
       this.store.setState({ listError: strOrNull(reply?.message) ?? LIST_FAILED });
     } else {
@@ -163,4 +170,29 @@ export class Cloning {
     }
     return plainly('The clone timed out.');
   }
+}
+
+/** By draft. */
+const clonings = new Map<string, Cloning>();
+
+export function stopCloning(draftId: string): void {
+  clonings.get(draftId)?.stop();
+  clonings.delete(draftId);
+}
+
+/** The draft's own, which is begun if there is none. It ends with the draft. */
+export function cloningOf(draftId: string, root: string, onCloned: (folders: string[]) => void): Cloning {
+  const held = clonings.get(draftId);
+  if (held) return held;
+  const begun = new Cloning(root, folders => {
+    stopCloning(draftId);
+    onCloned(folders);
+  });
+  clonings.set(draftId, begun);
+  const unwatch = useStore.subscribe(({ drafts }) => {
+    if (clonings.get(draftId) === begun && drafts.some(({ id }) => id === draftId)) return;
+    unwatch();
+    if (clonings.get(draftId) === begun) stopCloning(draftId);
+  });
+  return begun;
 }

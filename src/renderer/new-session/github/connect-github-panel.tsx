@@ -15,14 +15,24 @@ interface ConnectGithubPanelProps {
   onCancel: () => void;
 }
 
+/** The sign-in ends with the panel. */
 export function ConnectGithubPanel({ onConnected, onCancel }: ConnectGithubPanelProps) {
-  const [attempt, setAttempt] = useState(() => new DeviceSignIn());
   const connected = useEffectEvent(onConnected);
-  useEffect(() => attempt.start(() => connected()), [attempt]);
-  const shown = useStoreOf(attempt.store);
+  const [signIn, setSignIn] = useState<DeviceSignIn | null>(null);
+  useEffect(() => {
+    const begun = new DeviceSignIn(() => connected());
+    begun.start();
+    setSignIn(begun);
+    return begun.stop;
+  }, []);
+  return signIn && <SignInPanel signIn={signIn} onCancel={onCancel} />;
+}
+
+export function SignInPanel({ signIn, onCancel }: { signIn: DeviceSignIn; onCancel: () => void }) {
+  const shown = useStoreOf(signIn.store);
   return (
     <PanelStep key={shown.stage}>
-      <Stage shown={shown} onRetry={() => setAttempt(new DeviceSignIn())} onCancel={onCancel} />
+      <Stage shown={shown} onRetry={signIn.start} onCancel={onCancel} />
     </PanelStep>
   );
 }

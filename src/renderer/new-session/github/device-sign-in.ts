@@ -21,22 +21,29 @@ export function countdownLabel(remainingMs: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
-/** One attempt. */
 export class DeviceSignIn {
   readonly store = createStore<SignInStage>(() => ({ stage: 'starting' }));
+  private ending = new AbortController();
 
-  /** Returns a function that stops it. The box isn't told. */
-  start(onConnected: () => void): () => void {
-    const ending = new AbortController();
-    void this.run(ending.signal)
+  constructor(private readonly onConnected: () => void) {}
+
+  /** Also begins anew, after a failure. */
+  start = (): void => {
+    this.stop();
+    this.ending = new AbortController();
+    const { signal } = this.ending;
+    this.store.setState({ stage: 'starting' }, true);
+    void this.run(signal)
       .catch((): SignInStage => ({ stage: 'error', message: UNREACHABLE }))
       .then(outcome => {
-        if (ending.signal.aborted) return;
-        if (outcome === 'connected') onConnected();
+        if (signal.aborted) return;
+        if (outcome === 'connected') this.onConnected();
         else this.store.setState(outcome, true);
       });
-    return () => ending.abort();
-  }
+  };
+
+  /** The box isn't told. */
+  stop = (): void => this.ending.abort();
 
   private async run(signal: AbortSignal): Promise<SignInStage | 'connected'> {
     const { notConfigured, connected, grant } = await boxApi().forgeDeviceStart();

@@ -1,5 +1,6 @@
 import type { BoxReply } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { carryOutStep } from '../../foundation/carry-out.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Checkbox } from '../../foundation/kit/form.tsx';
@@ -7,7 +8,7 @@ import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { ListRow } from '../../foundation/kit/layout.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { refusalIn } from '../../rules/failures.ts';
+import { carriedOut } from '../../header/forge/carried-out.ts';
 import { countOf } from '../../rules/format.ts';
 import { saveSetting } from '../apply-setting.ts';
 import { useConfigValue } from '../config-values.ts';
@@ -43,13 +44,16 @@ function describeStatus(status: BoxReply<'forge:status'> | null): { tone: string
 }
 
 function GitHubRow() {
-  const { data } = useRead('forge-status', () => boxApi().forgeStatus({ validate: true }));
+  const { data, reload } = useRead('forge-status', () => boxApi().forgeStatus({ validate: true }));
   const [status, amend] = useAmended(data);
 
   async function disconnectForge(): Promise<void> {
-    const reply = await boxApi().forgeDisconnect();
-    if (reply?.ok !== true) throw refusalIn(reply);
-    amend(() => ({ connected: false }));
+    const act = async () => {
+      carriedOut(await boxApi().forgeDisconnect());
+      // GitHub may take its time to say the same.
+      amend(() => ({ connected: false }));
+    };
+    await carryOutStep(act, { reload, isDone: ({ connected }) => !connected });
     toast(
       'forge',
       'Disconnected GitHub. Your gh CLI is untouched — Brelo will ignore it until you reconnect.',
