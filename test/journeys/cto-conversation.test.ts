@@ -1,17 +1,18 @@
 /** Writing to the overseeing agent: whatever happens on the way, a message arrives once or is still in hand. */
 import { expect, onTestFinished, test } from 'vitest';
 import { ctoBinding, rebindCto } from '../box/answers/cto-conversation.ts';
-import type { Fixture } from '../box/box.ts';
+import { type Fixture, startBox } from '../box/box.ts';
 import { hardConversation } from '../box/cto-conversation-fixture.ts';
 import { workday } from '../box/fixtures.ts';
+import { reply } from '../box/line.ts';
 import { bash } from '../box/script.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { startPaired } from '../support/paired.ts';
+import { pairByHand, startPaired } from '../support/paired.ts';
 
 const QUEUED = 'Queued — after the current turn';
 
-async function start(fixture: Fixture) {
-  const { box, page, stop } = await startPaired(fixture);
+async function start(fixture: Fixture, flags?: string) {
+  const { box, page, stop } = await startPaired(fixture, 0, { flags });
   onTestFinished(stop);
   await page.clock.install();
   await page.reload();
@@ -56,6 +57,7 @@ test('sends queue up and are stopped; through time-outs, a rebind and a dropped 
   await expectAccessible(page);
   await button('Stop the running turn').click();
   await page.getByRole('list', { name: 'Pending sends' }).waitFor({ state: 'detached' });
+  expect(await field.inputValue()).toBe('Never mind');
 
   await write('Its answer is lost');
   await timeOut('Its answer is lost');
@@ -180,4 +182,110 @@ test('it is followed before anybody looks; words said twice arrive twice; the fi
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   };
   await expect.poll(() => button('Retry send').evaluate(isOnTop)).toBe(true);
+});
+
+test('words keep their plan mode and model, go out one after the other, and are never in doubt unheard', async () => {
+  const { box, page, button, see, field, write, admitted } = await start(workday);
+  const inputs = () =>
+    box.state.ctoDesk.submissions.map(({ input: { text, agent, model } }) => [text, agent, model?.modelID]);
+  await button('Open the CTO overview').click();
+  await see('0 queued · 0 active');
+  await button('Plan').click();
+  await page.getByTitle('Pick model for next prompt').filter({ visible: true }).click();
+  await page.getByText('GPT-5.4', { exact: true }).first().click();
+
+  // Another device binds the conversation to a session that knows of neither.
+  box.state.ctoAdmission.mishaps.push('rebind');
+  await write('Look into the outage');
+  await see('submit it again');
+  await button('Dashboard').click();
+  await button('Back to the conversation').click();
+  await expect.poll(() => field.inputValue()).toBe('Look into the outage');
+  await see('0 queued · 0 active');
+
+  const sends = box.hold('cto:conversation-submit');
+  await field.press('Enter');
+  await sends.arrived();
+  await page.keyboard.type('And tell me');
+  await page.keyboard.press('Enter');
+  await see('Waiting — sent after the one above');
+  await page.keyboard.type('Half a ');
+  sends.end();
+  await expect.poll(inputs).toEqual([
+    ['Look into the outage', 'plan', 'gpt-5.4'],
+    ['And tell me', 'plan', 'gpt-5.4'],
+  ]);
+  expect(await field.inputValue()).toBe('Half a ');
+
+  // A refused token is an answer.
+  const refuse = box.intercept('cto:conversation-submit', async () => reply(401, {}));
+  await write('For you alone');
+  await see('The CTO declined the send: authentication required');
+  expect(await field.inputValue()).toBe('For you alone');
+  refuse();
+
+  // Without a project nothing of the CTO is left in the window while another screen shows.
+  box.state.projects = [];
+  box.core.projectsChanged();
+  await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().waitFor({ state: 'detached' });
+  await button('Open the CTO overview').click();
+  const broken = box.fail('cto:conversation-submit', 'network');
+  const last = box.hold('cto:conversation-submit');
+  await write('Is it done?');
+  await last.arrived();
+  await button('Open Routines').click();
+  await field.waitFor({ state: 'detached' });
+  last.end();
+  await see('Your message to the CTO got no answer');
+  broken();
+  await button('Open the CTO overview').click();
+  await button('Retry send').click();
+  await expect.poll(admitted).toContain('Is it done?');
+});
+
+test('nothing that was written for one box reaches the next', async () => {
+  const speaking = '--use-fake-device-for-media-stream --mute-audio';
+  const { box, page, button, see, field, write } = await start(agents => {
+    workday(agents);
+    agents.core.state.config.groqApiKey = 'key';
+  }, speaking);
+  const rules = page.getByLabel('CTO house rules');
+  await button('Open the CTO overview').click();
+  await write('Old words, sent');
+  await page.locator('[data-role=user]', { hasText: 'Old words, sent' }).waitFor();
+  box.fail('POST /api/voice', 'disk full');
+  await page.keyboard.press('Control+Shift+M');
+  await page.locator('[data-take]', { hasText: /0:0[2-9]/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await button('Retry').waitFor();
+  await field.fill('Old words, half');
+  await button('Dashboard').click();
+  await button('Open CTO settings & health').click();
+  box.fail('config:update', 'read-only disk');
+  await rules.fill('Old words, refused');
+  await page.keyboard.press('Tab');
+  await see('Not saved.');
+
+  await page.keyboard.press('Control+,');
+  await page.getByRole('dialog', { name: 'Settings' }).getByRole('tab', { name: 'Box', exact: true }).click();
+  await button('Remove server').click();
+  await button('Remove').click();
+  await page.getByText('Connect your server').waitFor();
+  expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain('Old words');
+
+  const next = await startBox({ fixture: workday });
+  onTestFinished(() => next.stop());
+  await pairByHand(page, next.url, next.pairingCode);
+  await button('Open the CTO overview').click();
+  await see('0 queued · 0 active');
+  expect(await field.inputValue()).toBe('');
+  expect(await button('Retry').count()).toBe(0);
+  await button('Dashboard').click();
+  await button('Open CTO settings & health').click();
+  expect(await rules.inputValue()).toBe('');
+  await rules.focus();
+  await page.keyboard.press('Tab');
+  await page.getByRole('switch', { name: 'Push digest to phone' }).click();
+  await expect.poll(() => next.state.config.ctoDigestPush).toBe(true);
+  expect(next.state.config.ctoHouseRules).toBeUndefined();
 });

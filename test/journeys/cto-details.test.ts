@@ -49,41 +49,54 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await expectAccessible(page);
 });
 
-test('a save whose answer is lost shows as the box holds it, and so does a budget changed in its card', async () => {
+test('a save whose answer is lost or never comes shows as the box holds it, and of two quick ones the later', async () => {
   const { page, box } = client;
-  const mend = box.intercept('config:update', (_, answer) => answer().then(() => null));
-  await page.getByRole('switch', { name: 'Push digest to phone' }).click();
-  await shown("Couldn't update: no connection to your box");
-  await page.getByRole('switch', { name: 'Push digest to phone', checked: true }).waitFor();
-
+  const push = (checked: boolean) => page.getByRole('switch', { name: 'Push digest to phone', checked });
+  const never = new Promise<never>(() => {});
+  await page.clock.install();
+  const lose = box.intercept('config:update', (_, answer) => answer().then(() => null));
+  await push(false).click();
+  await expect.poll(() => box.state.config.ctoDigestPush).toBe(true);
   await press('Background work settings');
   await press('Normal');
-  await shown("Couldn't save: No connection to your box");
-  // Sooner than the next poll.
-  await page.getByRole('button', { name: 'Normal', pressed: true }).waitFor({ timeout: 20_000 });
-  mend();
+  await shown('Background work on plans set to Normal.');
+  lose();
   await press('Off');
   await shown('Background work on plans set to Off.');
   await page.keyboard.press('Escape');
   await page.locator('#background-work').waitFor({ state: 'detached' });
   expect(await page.getByText('Background work is off for your plans.').count()).toBe(2);
-});
 
-test('of two saves whose answers cross, the later one shows', async () => {
-  const { page, box } = client;
+  const withhold = box.intercept('config:update', () => never);
+  await push(true).click();
+  await push(false).waitFor();
+  await box.waitForCall('config:update', patch => 'ctoDigestPush' in patch && !patch.ctoDigestPush);
+  expect(await page.getByText("Couldn't update").count()).toBe(0);
+  await page.clock.fastForward(16_000);
+  await shown("Couldn't update: no connection to your box");
+  await push(true).waitFor();
+  withhold();
+
   const answers = box.hold('config:update', 'replies');
   box.state.config.ctoDoctrineRestartPending = true;
   await page.getByText('Balanced', { exact: true }).click();
   await answers.arrived();
-  await expect.poll(() => box.state.config.ctoStyle).toBe('balanced');
-  box.state.config.ctoDoctrineRestartPending = false;
   await page.getByText('Hands-on', { exact: true }).click();
-  await answers.arrived(2);
-  answers.release(1);
   answers.end();
-  // Only the earlier answer says so.
   await shown('Saved. It applies when the box is idle');
+  await expect.poll(() => box.state.config.ctoStyle).toBe('handson');
   await page.getByRole('radio', { name: /^Hands-on/, checked: true }).waitFor({ state: 'attached' });
+});
+
+test('a Tab through the autonomy bar leaves what another device has set', async () => {
+  const { page, box } = client;
+  box.state.config.ctoAutonomyThreshold = 0.95;
+  await page.getByLabel('Autonomy threshold tau').focus();
+  await page.keyboard.press('Tab');
+  // Changes of one setting go out in their order, and this one is the last.
+  await page.getByRole('switch', { name: 'Push digest to phone' }).click();
+  await expect.poll(() => box.state.config.ctoDigestPush).toBe(false);
+  expect(box.state.config.ctoAutonomyThreshold).toBe(0.95);
 });
 
 test('house rules outlast their refusal, and only a pause that the box took shows', async () => {

@@ -2,6 +2,7 @@
 import type { Locator } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Fixture } from '../box/box.ts';
+import { tellCto } from '../box/cto-desk.ts';
 import { ctoToClear } from '../box/cto-fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { startPaired } from '../support/paired.ts';
@@ -126,6 +127,60 @@ test('nothing is done twice, or to the row that moved up', async () => {
   expect(sent('delegate:start')).toHaveLength(1);
   expect(sent('POST /api/cto/verdict')).toMatchObject([{ verdict: 'accept' }, { verdict: 'dismiss' }]);
   expect(desk.tonight).toHaveLength(2);
+});
+
+test('lost answers repeat nothing, quick moves add up, and each look shows how things stand', async () => {
+  const { box, desk, button, press, see, gone, sent } = await openDashboard();
+  const lose = (channel: Parameters<typeof box.intercept>[0]) =>
+    box.intercept(channel, (_, answer) => answer().then(() => null));
+  const jobs = () => sent('delegate:start').length;
+
+  // The job has begun, though neither its start nor the verdict is ever answered.
+  const found = lose('delegate:start');
+  const unheard = box.fail('POST /api/cto/verdict', 'network');
+  await press('Start a job');
+  await see('Applied: Start a job');
+  found();
+  unheard();
+  await press('Start a job');
+  await gone('Quarantine the flaky');
+  expect(jobs()).toBe(1);
+
+  await press(/tasks queued for tonight/);
+  const moves = box.hold('POST /api/cto/tonight');
+  await press('Move Update the billing guide earlier');
+  await moves.arrived();
+  await press('Move Update the billing guide earlier');
+  await press('Move Remove the unused export flags earlier');
+  moves.end();
+  await expect.poll(() => desk.tonight.map(({ id }) => id)).toEqual(['task-2', 'task-1', 'task-0']);
+
+  const cancelling = box.hold('POST /api/cto/verdict');
+  await press('Cancel tonight');
+  await cancelling.arrived();
+  await button('Run now instead').press('Enter');
+  cancelling.end();
+  await gone('Overnight');
+  expect(desk.window.state).toBe('scheduled');
+
+  // One card takes another's place, and the number of them stays.
+  desk.cards[0] = {
+    ...desk.cards[0],
+    id: 'other',
+    title: 'The release waits for a signature',
+    pendingSince: 0,
+  };
+  tellCto(box.core);
+  await see('The release waits for a signature');
+  await press('Back to the conversation');
+  desk.finished.unshift({
+    kind: 'job',
+    name: 'Rebuild the search index',
+    status: 'failed',
+    detail: 'No space.',
+  });
+  await press('Dashboard');
+  await see('Rebuild the search index');
 });
 
 test('a box without the CTO gets one sentence, and is not asked again and again', async () => {

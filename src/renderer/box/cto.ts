@@ -1,6 +1,7 @@
 /** The requests that read and steer the box's overseeing agent. */
 import type { WindowApi } from '../../shared/api.ts';
 import type { CtoReply } from '../../shared/cto.ts';
+import { messageOf } from '../rules/failures.ts';
 import { isFiniteNum, isNonEmptyText, isObj, numOrNull, strOrNull } from '../rules/values.ts';
 import {
   boardIn,
@@ -16,6 +17,7 @@ import {
   toolsIn,
   windowIn,
 } from './cto-answers.ts';
+import { LIMIT_MS } from './limits.ts';
 import { boxFetch, httpError, orAnswer, parseRecord, readRecord, replyError } from './rpc.ts';
 
 const LEDGER_PAGE = 100;
@@ -39,6 +41,7 @@ const get = (path: string): Promise<Response> => boxFetch(`/api/cto${path}`);
 const post = (path: string, body?: object): Promise<Response> =>
   boxFetch(`/api/cto${path}`, {
     method: 'POST',
+    timeoutMs: LIMIT_MS,
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
 
@@ -75,8 +78,9 @@ async function act(path: string, body?: object, fields: string[] = []): Promise<
 const failed = (error: string): Outcome => ({ ok: false, error });
 const offline = (): Outcome => failed('network error');
 
-/** For notes that the user never waits for: whatever goes wrong, they never reject. */
-const quietly = (request: Promise<Outcome>): Promise<Outcome> => request.catch(() => ({ ok: false }));
+/** Whatever goes wrong, it never rejects. */
+const quietly = (request: Promise<Outcome>): Promise<Outcome> =>
+  request.catch(error => failed(messageOf(error)));
 
 /** The whole reply with its outcome. One that is no record counts as a failure. */
 async function wholeReply(request: Promise<Response>): Promise<Outcome> {

@@ -1,7 +1,7 @@
 /** How long a change may stay without an answer. After that it counts as unanswered: the box may have done it or not. */
 import { type ChangingChannel, isChanging } from '../../shared/channels.ts';
 
-const LIMIT_MS = 15_000;
+export const LIMIT_MS = 15_000;
 const LONG_LIMIT_MS = 3 * 60_000;
 
 /** Here the box waits for git, a provider, GitHub or a model, restarts what it runs, or takes in whole files. */

@@ -122,9 +122,9 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
   ],
   ['ctoTonightAct', { action: 'cancel' }, 200, {}, { ok: false }],
   ['ctoFactPin', { factId: 'f' }, 0, '', { ok: false, error: 'network error' }],
-  ['ctoVerdict', {}, 401, '', { ok: false }],
+  ['ctoVerdict', {}, 401, '', { ok: false, error: 'authentication required' }],
   ['ctoVerdict', {}, 409, { effects: ['x'] }, { ok: false, error: 'HTTP 409', effects: ['x'] }],
-  ['ctoJournalDelete', { id: 'j' }, 0, '', { ok: false }],
+  ['ctoJournalDelete', { id: 'j' }, 0, '', { ok: false, error: 'Failed to fetch' }],
 
   // A refused change of the profile is never taken for done.
   [

@@ -1,5 +1,7 @@
+/** One change on the box, whose end is told in a toast. */
 import type { CtoReply } from '../../shared/cto.ts';
-import { failureText } from '../rules/failures.ts';
+import { type Change, carryOut } from '../foundation/carry-out.ts';
+import { isUnanswered } from '../rules/failures.ts';
 import { tell, tellFailure } from './details/telling.ts';
 
 interface Words {
@@ -12,22 +14,24 @@ interface Words {
   thrown?: string;
 }
 
-/** The reply when the box went along. Else null, and a toast says "Couldn't <what>" and why. */
-export async function attempt<Reply extends CtoReply>(
+/** Returns whether it was done. If not, a toast says "Couldn't <what>" and why. `seen` finds it where it shows. */
+export async function attempt<Held>(
   what: string,
-  request: () => Promise<Reply | null>,
+  request: () => Promise<CtoReply | null>,
   { done, unknown = 'unknown', refused, thrown = what }: Words = {},
-): Promise<Reply | null> {
-  try {
+  seen: Pick<Change<Held>, 'reload' | 'isDone'> = {},
+): Promise<boolean> {
+  let refusal: string | null = null;
+  const act = async () => {
     const reply = await request();
-    if (reply?.ok) {
-      if (done) tell(done);
-      return reply;
-    }
-    const reason = reply?.error;
-    tellFailure(refused ? reason || refused : failureText(reason || unknown, `Couldn't ${what}`));
-  } catch (error) {
-    tellFailure(failureText(error, `Couldn't ${thrown}`));
-  }
-  return null;
+    if (reply?.ok) return;
+    const reason = reply?.error || refused || unknown;
+    // A request that broke may come back as a reply, too.
+    if (!isUnanswered(reason)) refusal = refused ? reason : `Couldn't ${what}: ${reason}`;
+    throw new Error(reason);
+  };
+  const ending = await carryOut(act, { whatFailed: `Couldn't ${thrown}`, ...seen });
+  if (ending.done && done) tell(done);
+  if (!ending.done && ending.message !== null) tellFailure(refusal ?? ending.message);
+  return ending.done;
 }

@@ -3,9 +3,8 @@ import { memo, useCallback, useEffect, useMemo, useState } from 'react';
 import type { CtoState } from '../../shared/box-services.ts';
 import { late } from '../foundation/late.tsx';
 import { useStore } from '../foundation/store/store.ts';
-import { Admission } from './conversation/admission.ts';
 import { CtoChat } from './conversation/cto-chat.tsx';
-import { tellFailure } from './details/telling.ts';
+import { useAdmission } from './conversation/use-admission.ts';
 import { useOverview } from './overview/use-overview.ts';
 
 const Overview = late(() => import('./overview/overview.tsx').then(code => code.Overview));
@@ -30,15 +29,6 @@ function useKnownSessions(): ReadonlySet<string> {
   );
 }
 
-/** Whoever has gone elsewhere while a send was on its way would take it for sent. */
-function tellRefusals({ store }: Admission) {
-  return store.subscribe((now, before) => {
-    for (const line of ['sendError', 'staleGenNotice'] as const) {
-      if (now[line] && now[line] !== before[line]) tellFailure(now[line]);
-    }
-  });
-}
-
 export const CtoPanel = memo(function CtoPanel({
   state,
   inFront,
@@ -46,10 +36,15 @@ export const CtoPanel = memo(function CtoPanel({
   onOpenSecrets,
 }: CtoPanelProps) {
   const [view, setView] = useState<View>('chat');
-  const [admission] = useState(() => new Admission());
+  const { admission } = useAdmission();
   const isChatInSight = inFront && view === 'chat';
-  useEffect(() => (isChatInSight ? undefined : tellRefusals(admission)), [admission, isChatInSight]);
-  const data = useOverview(state);
+  useEffect(() => {
+    admission.isInSight = isChatInSight;
+    return () => {
+      admission.isInSight = false;
+    };
+  }, [admission, isChatInSight]);
+  const data = useOverview(state, inFront && view === 'overview');
   const knownSessions = useKnownSessions();
   const to = (next: View) => () => setView(next);
   const toOverview = useCallback(() => setView('overview'), []);

@@ -2,6 +2,7 @@
 import type { CtoState } from '../../shared/box-services.ts';
 import type { CardOption, DigestItem, FinishedItem, NeedsYouCard } from '../../shared/cto.ts';
 import type { HealthStat } from '../../shared/cto-details.ts';
+import { withCents } from '../rules/format.ts';
 import { isFiniteNum } from '../rules/values.ts';
 
 /** The one record that comes as the box sends it: any field may be missing. */
@@ -94,7 +95,7 @@ export const heldModalShowsError = ({
 }): boolean => Boolean(loadError) && rowCount === 0;
 
 export const nowCostLabel = (usd: unknown): string | null =>
-  isFiniteNum(usd) && usd > 0 ? `$${usd.toFixed(2)}` : null;
+  isFiniteNum(usd) && usd > 0 ? `$${withCents(usd)}` : null;
 
 export const nowRailMeta = (
   ...texts: [project?: string | null, cost?: string | null, elapsed?: string | null]

@@ -1,3 +1,4 @@
+import type { CtoState } from '../../shared/box-services.ts';
 import { boxApi } from '../foundation/api.ts';
 import { numOrNull } from '../rules/values.ts';
 import { attempt } from './attempt.ts';
@@ -5,7 +6,14 @@ import { formatTime } from './details/wording.ts';
 import { ActionButton } from './overview/pieces.tsx';
 import styles from './panel.module.css';
 
-const resumeCto = () => attempt('resume the CTO', () => boxApi().ctoResume(), { unknown: 'resume failed' });
+/** The box tells of the change by itself: this only finds one whose answer was lost. */
+export const pausedNow = (isPaused: boolean) => ({
+  reload: () => boxApi().ctoStateGet(),
+  isDone: ({ dot }: CtoState) => (dot === 'paused') === isPaused,
+});
+
+const resumeCto = () =>
+  attempt('resume the CTO', () => boxApi().ctoResume(), { unknown: 'resume failed' }, pausedNow(false));
 
 export const ResumeButton = () => (
   <ActionButton tone="primary" act={resumeCto}>

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { BoxLeftError } from '../rules/failures.ts';
 import { carryOut } from './carry-out.ts';
 import { useStore } from './store/store.ts';
@@ -39,4 +39,12 @@ test('nobody is told how a change ended whose box was removed meanwhile', async 
   });
   expect(await leaving).toEqual({ done: false, message: null });
   expect(await carryOut(() => Promise.reject(new BoxLeftError()))).toEqual({ done: false, message: null });
+});
+
+test('a read that never answers keeps no end from whoever waits for it', async () => {
+  vi.useFakeTimers();
+  const ending = carryOut(broken, { whatFailed: "Couldn't rename", reload: () => new Promise(() => {}) });
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(await ending).toEqual({ done: false, message: doubt });
 });

@@ -1,5 +1,6 @@
 /** How a change on the box ends: done, refused, or unknown. The first two are told only when they were seen. */
 import { BoxLeftError, doubtText, failureText, isUnanswered, refusalIn } from '../rules/failures.ts';
+import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { useStore } from './store/store.ts';
 
 export interface Change<Held> {
@@ -27,7 +28,17 @@ export async function carryOut<Held>(
   const what = whatFailed ?? undefined;
   const { boxSeq } = useStore.getState();
   const isForgotten = () => useStore.getState().boxSeq !== boxSeq;
-  const read = async () => (isForgotten() ? null : ((await reload?.().catch(() => null)) ?? null));
+  const read = async () => {
+    if (isForgotten() || !reload) return null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    // One that never answers must not keep the end from whoever waits for it.
+    const overdue = new Promise<null>(end => {
+      timer = setTimeout(() => end(null), READ_PATIENCE_MS);
+    });
+    const held = await Promise.race([reload().catch(() => null), overdue]);
+    clearTimeout(timer);
+    return held ?? null;
+  };
   try {
     const refusal = refusalIn(await act());
     if (refusal) throw refusal;

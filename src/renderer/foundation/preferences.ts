@@ -3,7 +3,7 @@ import type { ModelRef } from '../../shared/config.ts';
 import { modelRefIn } from '../rules/models.ts';
 import { type Place, samePlace } from '../rules/place.ts';
 import { isObj } from '../rules/values.ts';
-import { readJson, readText, writeJson, writeText } from './page-storage.ts';
+import { pageStorage, readJson, readText, writeJson, writeText } from './page-storage.ts';
 
 const HISTORY_MAX = 200;
 
@@ -81,6 +81,18 @@ export function moveHistories<Change extends { from: Place; to: Place | null }>(
 }
 
 export const restoreHistory = (place: Place, text: string): void => writeText(historyKey(place), text);
+
+/** With the box that they were typed to: sent prompts, and words that wait for the successor of a chat. */
+export function forgetTypedWords(): void {
+  try {
+    const storage = pageStorage();
+    const keys = Array.from({ length: storage.length }, (_, at) => storage.key(at) ?? '');
+    for (const key of keys)
+      if (/^brelo:(window:.*:history|handoff:carry:.*)$/s.test(key)) storage.removeItem(key);
+  } catch {
+    // A closed storage holds nothing that could be shown.
+  }
+}
 
 /** The stored prompts, then the transcript's, without blanks and without one that follows itself. */
 export function mergePromptHistory(stored: string[], transcript: string[]): string[] {

@@ -55,6 +55,7 @@ test.each([
   [formatTokens, 1_500_000, '1500k tokens'],
   [formatUsdEstimate, 0, '$0.00'],
   [formatUsdEstimate, 0.004, '<$0.01'],
+  [formatUsdEstimate, 0.075, '$0.08'],
   [formatUsdEstimate, -1, null],
   [formatClockTime, null, ''],
   [formatMoment, 'no time', ''],

@@ -150,9 +150,12 @@ export function formatTokenCount(n: number): string {
 
 export const formatTokens = (n: number): string => `${n < 1000 ? n : thousands(n)} tokens`;
 
+/** Half a cent counts as one, though 0.075 is a little less to a computer. */
+export const withCents = (usd: number): string => (Math.round(usd * 100 + 1e-7) / 100).toFixed(2);
+
 export function formatUsdEstimate(usd: unknown): string | null {
   if (typeof usd !== 'number' || !Number.isFinite(usd) || usd < 0) return null;
-  return usd > 0 && usd < 0.01 ? '<$0.01' : `$${usd.toFixed(2)}`;
+  return usd > 0 && usd < 0.01 ? '<$0.01' : `$${withCents(usd)}`;
 }
 
 /** "1 line", "12 lines". */

@@ -1,12 +1,12 @@
 /** Dollars, shares and times as the budget writes them, and the cap as it is typed. */
+import { withCents } from '../../rules/format.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 
 export const HOUR_MS = 3_600_000;
 export const DAY_MS = 24 * HOUR_MS;
 const BACKGROUND_CAP_MAX_USD = 100;
 
-export const capInputText = (usd: number): string =>
-  (isFiniteNum(usd) ? Math.round(usd * 100) / 100 : 0).toFixed(2);
+export const capInputText = (usd: number): string => withCents(isFiniteNum(usd) ? usd : 0);
 
 export const formatUsd = (usd: number): string => `$${capInputText(usd)}`;
 

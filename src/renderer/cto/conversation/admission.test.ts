@@ -85,3 +85,34 @@ test.each([
   for (const _ of [1, 2]) admission.see(queueIn({ submissions: [{ id: sent()[0]?.id, ...end }] }));
   expect(writingAt(CTO_SCOPE).getState()).toEqual(back);
 });
+
+test('those that wait go out in their order, and come back in it when the first is refused', async () => {
+  const { admission, sent } = failingOnce('queue at cap');
+  const turn = (text: string) => admission.submitTurn({ text }, { ...NO_WRITING, input: text });
+  writingAt(CTO_SCOPE).setState({ input: 'four' });
+  await Promise.all(['one', 'two', 'three'].map(turn));
+  expect(sent().map(({ text }) => text)).toEqual(['one']);
+  expect(writingAt(CTO_SCOPE).getState().input).toBe('one\n\ntwo\n\nthree\n\nfour');
+  await Promise.all(['continue', 'continue'].map(turn));
+  expect(new Set(sent().map(({ id }) => id)).size).toBe(3);
+});
+
+test('what the user stops before it ran is back in the field, and what waits is never sent to another box', async () => {
+  const interrupt = vi.fn(async () => ({ status: 'cancelled' }));
+  const submit = vi.fn(async (_: CtoSubmitInput) => ({}));
+  installFake({ ctoConversationSubmit: submit, ctoConversationInterrupt: interrupt });
+  const admission = new Admission();
+  await admission.submitTurn({ text: 'continue', agent: 'plan' }, WRITING);
+  const queue = (status: string) =>
+    queueIn({ submissions: [{ id: submit.mock.calls[0]![0].id, origin: 'human', status }] });
+  admission.see(queue('queued'));
+  await admission.interrupt();
+  admission.see(queue('cancelled'));
+  expect(writingAt(CTO_SCOPE).getState()).toEqual(WRITING);
+  expect(admission.ways.getState()).toEqual({ planOn: true });
+
+  const sends = ['one', 'two'].map(text => admission.submitTurn({ text }, NO_WRITING));
+  admission.forget();
+  await Promise.all(sends);
+  expect(submit).toHaveBeenCalledTimes(2);
+});

@@ -29,6 +29,7 @@ import { bringIntoSight } from './into-sight.ts';
 import { pendingBubbles, queueWords, summarizeQueue } from './queue.ts';
 import { NotesOnTheirWay, PendingRows, SendLines } from './send-state.tsx';
 import { submitFrom } from './submit.ts';
+import { useSendingWays } from './use-sending-ways.ts';
 import { WorkStageCards, type WorkState } from './work-cards.tsx';
 import { WorkInspector } from './work-inspector.tsx';
 
@@ -51,6 +52,7 @@ export function ConversationView(props: ConversationViewProps) {
     cwd: '',
     configDefaultModel: useModelCatalog().defaultModel,
   });
+  useSendingWays(composer, admission);
   useFocusOnArrival(composer, shown);
   useKeysIntoCards(composer);
   useWordsOfGoneRequests(stream, composer, admission.setSendError);
@@ -74,7 +76,7 @@ export function ConversationView(props: ConversationViewProps) {
   const running = useLive(stream.store, fields => fields.running);
   const summary = summarizeQueue(queue);
   const words = queueWords(summary, running);
-  const submitting = own.sending !== null;
+  const submitting = own.outgoing.length > 0;
   const retryLoad = () => {
     void transcript.load();
     // The button leaves with its line.
@@ -109,7 +111,6 @@ export function ConversationView(props: ConversationViewProps) {
         isActive={shown}
         running={summary.canInterrupt}
         submit={voice.submit}
-        sendBusy={submitting}
         voice={voice}
         abort={admission.interrupt}
         textareaAriaLabel="Message the CTO"

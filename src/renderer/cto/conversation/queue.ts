@@ -72,11 +72,16 @@ export function queueWords(summary: QueueSummary, running: boolean): { placehold
   };
 }
 
+interface OwnSend {
+  id: string;
+  text: string;
+}
+
 export interface OwnSends {
-  /** The text that is on its way. */
-  sending: string | null;
+  /** The first is on its way, and the others follow it one by one. */
+  outgoing: readonly OwnSend[];
   /** They may have arrived or not, and the queue doesn't list them. */
-  unknownPending: readonly { id: string; text: string }[];
+  unknownPending: readonly OwnSend[];
   localTexts: ReadonlyMap<string, string>;
   dismissed: ReadonlySet<string>;
 }
@@ -92,15 +97,19 @@ export interface PendingBubble {
 /** `seen` holds the ids of the messages that the transcript has shown. */
 export function pendingBubbles(
   queue: CtoConversationState | null,
-  { sending, unknownPending, localTexts, dismissed }: OwnSends,
+  { outgoing, unknownPending, localTexts, dismissed }: OwnSends,
   seen: ReadonlySet<string>,
 ): PendingBubble[] {
-  const rows: PendingBubble[] = sending ? [{ key: 'inflight', text: sending, status: 'Sending…' }] : [];
+  const rows: PendingBubble[] = outgoing.map(({ id, text }, at) => ({
+    key: id,
+    text,
+    status: at === 0 ? 'Sending…' : 'Waiting — sent after the one above',
+  }));
   for (const each of humanSends(queue)) {
     const { id, status, messageID = '' } = each;
     const uncertain = isUncertainAbort(each);
     if (!PENDING_LABELS.has(status) || (seen.has(messageID) && !uncertain)) continue;
-    if (localTexts.get(id) === sending || (status === 'unknown' && dismissed.has(id))) continue;
+    if (outgoing.some(each => each.id === id) || (status === 'unknown' && dismissed.has(id))) continue;
     rows.push({
       key: id,
       text: uncertain ? null : (localTexts.get(id) ?? `Submission ${id.slice(0, 12)}…`),

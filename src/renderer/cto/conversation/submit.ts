@@ -8,7 +8,7 @@ import type { Admission } from './admission.ts';
 export function submitFrom(composer: ComposerController, admission: Admission): boolean {
   const { input, attachments, agentMentions } = composer.fields;
   const text = promptText(input, attachments);
-  if (!text || admission.store.getState().sending !== null) return false;
+  if (!text) return false;
   const { sent } = splitSendableAttachments(attachments);
   const media = sent.filter(({ asPathRef }) => !asPathRef);
   const unreadable = media.filter(({ mime }) => {

@@ -66,7 +66,7 @@ export function WorkInspector({ queue }: { queue: CtoConversationState | null })
         <div key={id} className={classes(styles.entry, styles.warn)}>
           <code>{id.slice(0, 16)}</code>
           <span>{origin}</span>
-          <span>{new Date(createdAt).toLocaleTimeString()} — never ran</span>
+          <span>{createdAt > 0 && `${new Date(createdAt).toLocaleTimeString()} — `}never ran</span>
         </div>
       ))}
     </section>

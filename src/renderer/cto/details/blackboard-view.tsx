@@ -4,6 +4,8 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { INPUT_BASE, Segmented } from '../../foundation/kit/form.tsx';
 import { useAction } from '../../foundation/use-action.ts';
+import type { Read } from '../../foundation/use-read.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
 import { attempt } from '../attempt.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
@@ -86,7 +88,7 @@ export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack
       {!board && <Unread what="the blackboard" error={read.error} reload={readAnew} />}
       {read.data && (
         <div className={styles.parts} hidden={!board || tab !== 'facts'}>
-          <LiveFacts board={read.data} onCorrected={readAnew} {...evidence} />
+          <LiveFacts board={read.data} reload={read.reload} onCorrected={readAnew} {...evidence} />
         </div>
       )}
       {board && tab === 'archive' && (
@@ -113,24 +115,27 @@ export function BlackboardView({ onBack, ...evidence }: EvidenceProps & { onBack
   );
 }
 
-function LiveFacts({
-  board,
-  onCorrected,
-  ...evidence
-}: EvidenceProps & { board: BlackboardRender; onCorrected: () => Promise<unknown> }) {
+interface LiveFactsProps extends EvidenceProps, Pick<Read<BlackboardRender>, 'reload'> {
+  board: BlackboardRender;
+  onCorrected: () => Promise<unknown>;
+}
+
+function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) {
   const { project, active, superseded } = board;
   const [correcting, setCorrecting] = useState<string | null>(null);
-  const [statement, setStatement] = useState('');
+  const { value: statement, change, forget } = useWriting(`CTO, correction of ${correcting}`, '');
 
-  function closeEditor(): void {
-    setCorrecting(null);
-    setStatement('');
+  function closeEditor(factId = correcting): void {
+    setCorrecting(open => (open === factId ? null : open));
+    forget();
   }
 
   const correction = useAction(null, async (fact: { project: string; factId: string }) => {
     const send = () => boxApi().ctoFactCorrect({ ...fact, statement });
-    if (!(await attempt('send the correction', send, { refused: 'Correction failed' }))) return;
-    closeEditor();
+    const isDone = (held: BlackboardRender) => held.superseded.some(({ id }) => id === fact.factId);
+    if (!(await attempt('send the correction', send, { refused: 'Correction failed' }, { reload, isDone })))
+      return;
+    closeEditor(fact.factId);
     tell('Correction applied — the fact was superseded', `bb-corr-${fact.factId}`);
     await onCorrected();
   });
@@ -177,7 +182,7 @@ function LiveFacts({
                   maxLength={CORRECTION_MAX}
                   value={statement}
                   readOnly={correction.busy}
-                  onChange={event => setStatement(event.target.value)}
+                  onChange={event => change(event.target.value)}
                 />
                 <Button
                   tone="primary"
@@ -188,7 +193,7 @@ function LiveFacts({
                 >
                   Supersede
                 </Button>
-                <Button tone="ghost" size="sm" onClick={closeEditor}>
+                <Button tone="ghost" size="sm" onClick={() => closeEditor()}>
                   Cancel
                 </Button>
               </div>

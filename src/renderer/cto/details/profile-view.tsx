@@ -8,8 +8,8 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Segmented } from '../../foundation/kit/form.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
 import { useAction } from '../../foundation/use-action.ts';
+import { type Read, useRead } from '../../foundation/use-read.ts';
 import { attempt } from '../attempt.ts';
-import { useAdoptingRead } from '../budget/use-adopting-read.ts';
 import { Section } from '../frame.tsx';
 import styles from './page.module.css';
 import { Faint, Page, Unread } from './page.tsx';
@@ -24,7 +24,7 @@ const readProfile = toldRead('the profile', () => boxApi().ctoProfileGet());
 
 export function ProfileView({ onBack }: { onBack: () => void }) {
   const [tab, setTab] = useState<'profile' | 'journal'>('profile');
-  const read = useAdoptingRead('cto-profile', readProfile);
+  const read = useRead('cto-profile', readProfile);
   const profile = read.error ? null : read.data;
   const entries = read.data?.journal.length;
   const tabs = [
@@ -41,14 +41,14 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
       {!profile && <Unread what="the profile" {...read} />}
       {read.data && (
         <div className={styles.parts} hidden={!profile || tab !== 'profile'}>
-          <ProfileTab profile={read.data} onChanged={read.adopt} />
+          <ProfileTab profile={read.data} reload={read.reload} />
         </div>
       )}
       {profile && tab === 'journal' && (
         <Section>
           {entries === 0 && <Faint>No journal entries yet.</Faint>}
           {profile.journal.map(entry => (
-            <JournalEntry key={entry.id} {...entry} onDeleted={read.reload} />
+            <JournalEntry key={entry.id} {...entry} reload={read.reload} />
           ))}
         </Section>
       )}
@@ -59,20 +59,20 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
   );
 }
 
-type Changed = (profile: ProfileRender) => Promise<unknown>;
+type Reload = Pick<Read<ProfileRender>, 'reload'>;
 
-function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged: Changed }) {
+function ProfileTab({ profile, reload }: Reload & { profile: ProfileRender }) {
   const { sensitive, skills, interaction, rhythm } = profile;
   const [editor, setEditor] = useState<{ dimension: string; text: string } | null>(null);
   const saveEdit = useAction(null, async () => {
     const typed = typedNumber(editor?.text ?? '');
     if (!editor || typed === null) return tellFailure('Enter a number between 0 and 1');
     const edit = { dimension: editor.dimension, value: clampUnit(typed) };
-    const reply = await attempt('save the edit', () => boxApi().ctoProfileEdit(edit), {
-      refused: 'Edit failed',
-    });
-    if (!reply) return;
-    await onChanged(reply);
+    const isStated = ({ skills }: ProfileRender) =>
+      skills.some(skill => skill.dimension === edit.dimension && skill.statedValue === edit.value);
+    const send = () => boxApi().ctoProfileEdit(edit);
+    if (!(await attempt('save the edit', send, { refused: 'Edit failed' }, { reload, isDone: isStated })))
+      return;
     setEditor(open => (open === editor ? null : open));
     tell(`Stated ${edit.dimension} as ${edit.value}`, `cto-edit-ok-${edit.dimension}`);
   });
@@ -85,7 +85,7 @@ function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged:
           note="Inferred, not stored against you — shown only here, deletable. A deletion suppresses that inference for 90 days."
         >
           {sensitive.map(each => (
-            <Inference key={each.class} inference={each} onChanged={onChanged} />
+            <Inference key={each.class} inference={each} reload={reload} />
           ))}
         </Section>
       )}
@@ -120,19 +120,12 @@ function ProfileTab({ profile, onChanged }: { profile: ProfileRender; onChanged:
   );
 }
 
-function Inference({
-  inference,
-  onChanged,
-}: {
-  inference: ProfileRender['sensitive'][number];
-  onChanged: Changed;
-}) {
+function Inference({ inference, reload }: Reload & { inference: ProfileRender['sensitive'][number] }) {
   const suppress = useAction(null, async () => {
     const send = () => boxApi().ctoProfileSuppress({ inference: inference.class });
-    const reply = await attempt('delete the inference', send, { refused: "Couldn't delete" });
-    if (!reply) return;
-    await onChanged(reply);
-    tell('Sensitive inference deleted for 90 days', `cto-sup-ok-${inference.class}`);
+    const isDone = ({ sensitive }: ProfileRender) => sensitive.every(each => each.class !== inference.class);
+    if (await attempt('delete the inference', send, { refused: "Couldn't delete" }, { reload, isDone }))
+      tell('Sensitive inference deleted for 90 days', `cto-sup-ok-${inference.class}`);
   });
   return (
     <div className={styles.row}>
@@ -194,24 +187,19 @@ function RhythmSection({ rhythm }: { rhythm: Rhythm }) {
   );
 }
 
-function JournalEntry({
-  id,
-  text,
-  created,
-  refs,
-  onDeleted,
-}: ProfileRender['journal'][number] & { onDeleted: () => Promise<unknown> }) {
+function JournalEntry({ id, text, created, refs, reload }: Reload & ProfileRender['journal'][number]) {
   useAgeTick();
   const deletion = useAction(null, async () => {
-    const send = async () => ({ ok: (await boxApi().ctoJournalDelete({ id })).ok });
-    if (await attempt('delete the entry', send, { refused: "Couldn't delete the entry" })) await onDeleted();
+    const isDone = ({ journal }: ProfileRender) => journal.every(entry => entry.id !== id);
+    const send = () => boxApi().ctoJournalDelete({ id });
+    await attempt('delete the entry', send, {}, { reload, isDone });
   });
   return (
     <div className={styles.row}>
       <div className={styles.text}>
         {text}
         <div className={styles.small}>
-          {[relativeTime(created, nowMs()), ...refs.slice(0, 3)].join(' · ')}
+          {[created > 0 && relativeTime(created, nowMs()), ...refs.slice(0, 3)].filter(Boolean).join(' · ')}
         </div>
       </div>
       <IconButton label="Delete this journal entry" icon={<X />} onClick={() => deletion.run()} />

@@ -14,7 +14,8 @@ export function usePages<Row, Cursor>(
   what: string,
   read: (before?: Cursor) => Promise<Page<Row, Cursor>>,
 ) {
-  const first = useRead(key, toldRead(what, read));
+  // The same page read again, as when the line is back, keeps what has been added to it.
+  const first = useRead(key, toldRead(what, read), { steady: true });
   const [longer] = useState(() => new WeakMap<Page<Row, Cursor>, Page<Row, Cursor>>());
   const [extending, setExtending] = useState<Page<Row, Cursor> | null>(null);
   const head = first.data;

@@ -18,20 +18,25 @@ export function useHeldList() {
   const [rows, setRows] = useState<HeldSuggestion[]>([]);
   const [loadError, setLoadError] = useState<string | null>(null);
 
-  async function refresh() {
-    try {
-      setRows((await boxApi().ctoHeldList()).rows);
-      setLoadError(null);
-    } catch (error) {
+  async function read() {
+    const list = await boxApi().ctoHeldList();
+    setRows(list.rows);
+    setLoadError(null);
+    return list.rows;
+  }
+  const refresh = () =>
+    read().catch(error => {
       setLoadError(failureText(error));
       tellFailure(failureText(error, "Couldn't load held suggestions"));
-    }
-  }
+    });
   const openHeld = () => refresh().then(() => setOpen(true));
   async function judge(id: string, verdict: 'accept' | 'dismiss') {
-    const done = await attempt(`${verdict} held suggestion`, () => boxApi().ctoHeldVerdict({ id, verdict }), {
-      thrown: `${verdict} the held suggestion`,
-    });
+    const done = await attempt(
+      `${verdict} held suggestion`,
+      () => boxApi().ctoHeldVerdict({ id, verdict }),
+      { thrown: `${verdict} the held suggestion` },
+      { reload: read, isDone: held => held.every(row => row.id !== id) },
+    );
     if (done) setRows(held => held.filter(row => row.id !== id));
   }
   return { open, rows, loadError, openHeld, refresh, judge, close: () => setOpen(false) };

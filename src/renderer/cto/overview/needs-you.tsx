@@ -11,6 +11,7 @@ import { relativeTime } from '../details/wording.ts';
 import { Section } from '../frame.tsx';
 import styles from '../panel.module.css';
 import { ActionButton } from './pieces.tsx';
+import { goneFrom, type OverviewData, TONIGHT } from './use-overview.ts';
 
 export interface Ways {
   /** False while another pane hides the panel. Its dialogs, which lie over the whole window, then wait. */
@@ -21,11 +22,13 @@ export interface Ways {
   onOpenLedger: () => void;
 }
 
-interface CardsProps {
+interface CardsProps extends Pick<OverviewData, 'refreshCards'> {
   cards: NeedsYouCard[];
   now: number;
-  refreshCards: () => Promise<unknown>;
 }
+
+const reported = (times: number, since: number) =>
+  `Reported ${times} times${since > 0 ? ` since ${new Date(since).toLocaleString()}` : ''}`;
 
 export function BlockerSection({
   cards,
@@ -43,15 +46,13 @@ export function BlockerSection({
     raisePageEvent('brelo-scroll-to-question', { sessionId });
   }
 
-  async function choose({ id }: NeedsYouCard, label: string, type: string) {
-    const what = label.toLowerCase();
-    await (type === 'resume-cto'
-      ? attempt(what, () => boxApi().ctoResume(), { done: 'CTO resumed.', unknown: 'resume failed' })
-      : attempt(what, () => boxApi().ctoCardDismiss(id), {
-          done: 'Card dismissed.',
-          unknown: 'dismiss failed',
-        }));
-    await refreshCards();
+  function choose({ id }: NeedsYouCard, label: string, type: string) {
+    const api = boxApi();
+    const [act, words] =
+      type === 'resume-cto'
+        ? [() => api.ctoResume(), { done: 'CTO resumed.', unknown: 'resume failed' }]
+        : [() => api.ctoCardDismiss(id), { done: 'Card dismissed.', unknown: 'dismiss failed' }];
+    return attempt(label.toLowerCase(), act, words, goneFrom(refreshCards, id));
   }
 
   return (
@@ -64,13 +65,9 @@ export function BlockerSection({
             <div className={styles.grow}>
               <p className={styles.wrap}>
                 <b>{title}</b>
-                <small>{relativeTime(pendingSince, now)}</small>
+                {pendingSince > 0 && <small>{relativeTime(pendingSince, now)}</small>}
                 {repeatCount > 1 && (
-                  <MetaBadge
-                    title={`Reported ${repeatCount} times since ${new Date(pendingSince).toLocaleString()}`}
-                  >
-                    ×{repeatCount}
-                  </MetaBadge>
+                  <MetaBadge title={reported(repeatCount, pendingSince)}>×{repeatCount}</MetaBadge>
                 )}
               </p>
               {body && <p className={styles.clamped}>{body}</p>}
@@ -129,20 +126,23 @@ export const LedgerFallbackModal = ({
   </Modal>
 );
 
-export function VetoSection({
-  cards,
-  now,
-  refreshCards,
-  onEditPlan,
-}: CardsProps & { onEditPlan: () => void }) {
-  const veto = (id: string) =>
-    attempt('cancel tonight', () =>
-      boxApi().ctoVerdict({ subject: { type: 'veto-window', id, class: 'queue-tonight' }, verdict: 'veto' }),
-    ).then(refreshCards);
+type VetoProps = CardsProps &
+  Pick<OverviewData, 'tonight' | 'decide' | 'deciding'> & { onEditPlan: () => void };
+
+export function VetoSection({ cards, now, refreshCards, tonight, decide, deciding, onEditPlan }: VetoProps) {
+  const veto = (id: string) => {
+    const subject = { type: 'veto-window', id, class: 'queue-tonight' } as const;
+    const send = () => boxApi().ctoVerdict({ subject, verdict: 'veto' });
+    return attempt('cancel tonight', send, {}, goneFrom(refreshCards, id));
+  };
   const runNow = () =>
-    attempt('start overnight now', () => boxApi().ctoTonightAct({ action: 'run-now' }), {
-      done: 'Overnight run starting',
-    }).then(refreshCards);
+    attempt(
+      'start overnight now',
+      () => boxApi().ctoTonightAct({ action: 'run-now' }),
+      { done: 'Overnight run starting' },
+      { reload: () => boxApi().ctoTonightGet(), isDone: ({ window }) => window?.state === 'open' },
+    ).then(() => Promise.all([refreshCards(), tonight.refresh()]));
+  const isDeciding = deciding.includes(TONIGHT);
   return (
     <Section bare title="Overnight">
       {cards.map(({ id, title, body, dueMs }) => {
@@ -159,11 +159,13 @@ export function VetoSection({
             </p>
             {body && <p>{body}</p>}
             <div className={styles.wrap}>
-              <ActionButton act={() => veto(id)}>Cancel tonight</ActionButton>
+              <ActionButton ariaDisabled={isDeciding} act={() => decide(TONIGHT, () => veto(id))}>
+                Cancel tonight
+              </ActionButton>
               <Button tone="ghost" onClick={onEditPlan}>
                 Edit plan
               </Button>
-              <ActionButton tone="ghost" act={runNow}>
+              <ActionButton tone="ghost" ariaDisabled={isDeciding} act={() => decide(TONIGHT, runNow)}>
                 Run now instead
               </ActionButton>
             </div>

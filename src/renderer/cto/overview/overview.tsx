@@ -80,7 +80,7 @@ export function Overview(props: OverviewProps) {
 }
 
 function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
-  const { cards, digest, finished, loadError, refreshCards, decide, tonight } = data;
+  const { cards, digest, finished, loadError, refreshCards, decide, deciding, tonight } = data;
   const { inFront } = ways;
   useClockTick(AGES_TICK_MS);
   const now = nowMs();
@@ -110,14 +110,20 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
       {blockers.length > 0 && (
         <BlockerSection cards={blockers} {...{ now, refreshCards, ways }} onShowEntry={setEntry} />
       )}
-      {vetoes.length > 0 && <VetoSection cards={vetoes} {...{ now, refreshCards }} onEditPlan={editPlan} />}
+      {vetoes.length > 0 && (
+        <VetoSection
+          cards={vetoes}
+          {...{ now, refreshCards, tonight, decide, deciding }}
+          onEditPlan={editPlan}
+        />
+      )}
       {suggestions.length > 0 && (
         <Section bare title="Suggestions">
           <div className={styles.grid}>
             {suggestions.map(card => (
               <SuggestionCard
                 key={card.id}
-                busy={data.deciding.includes(card.id)}
+                busy={deciding.includes(card.id)}
                 {...{ card, inFront, decide, refreshCards }}
               />
             ))}
@@ -138,7 +144,7 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
         <TonightSection
           ref={plan}
           count={state?.tonightCount ?? 0}
-          {...{ tonight, refreshCards, onOpenSettings }}
+          {...{ tonight, refreshCards, decide, deciding, onOpenSettings }}
         />
       )}
       {inFront && <RestingLine {...data} />}

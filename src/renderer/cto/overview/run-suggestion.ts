@@ -1,9 +1,12 @@
 /** Carries out the option that the user chose on a suggestion. */
 import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { onBoxLeft } from '../../foundation/box-left.ts';
+import { carryOut } from '../../foundation/carry-out.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
 import { attempt } from '../attempt.ts';
+import { goneFrom, type OverviewData } from './use-overview.ts';
 
 const refused = (error: string): CtoReply => ({ ok: false, error });
 
@@ -64,22 +67,53 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
   }
 }
 
-/**
- * Null when it failed, which is told. Ends once the box has answered the verdict, so that the cards read afterwards
- * lack this one.
- */
-export function acceptSuggestion(card: NeedsYouCard, option: CardOption): Promise<CtoReply | null> {
-  const { type } = option.action;
-  const apply = async () => {
-    const outcome = await executeSuggestionOption(option);
-    if (!outcome?.ok) return outcome;
-    const subject = { type: 'suggestion', id: card.id, class: type === 'plan' ? card.cls : type } as const;
-    const verdict = await boxApi().ctoVerdict({ subject, verdict: 'accept' });
-    // The verdict is all that starts a plan.
-    return type === 'plan' ? verdict : outcome;
+/** What shows, once an answer was lost, that an option was carried out all the same. */
+function traceOf({ label, action: { type, payload } }: CardOption) {
+  if (type === 'queue-tonight') {
+    const name = textIn(payload.name) || label;
+    return {
+      reload: async () => (await boxApi().ctoTonightGet()).tasks.map(task => task.name),
+      isDone: (names: string[]) => names.includes(name),
+    };
+  }
+  if (type !== 'start-job') return {};
+  const known = new Set(Object.keys(useStore.getState().jobs));
+  return {
+    reload: async () =>
+      (await boxApi().delegateList())
+        .filter(job => job.parentSessionID === payload.sessionID && !known.has(job.id))
+        .map(({ id }) => id),
+    isDone: (begun: string[]) => begun.length > 0,
   };
-  return attempt(`apply “${option.label}”`, apply, {
-    done: `Applied: ${option.label}`,
-    unknown: 'unknown error',
-  });
+}
+
+/** Options whose card is still there, because the box hasn't heard the verdict: chosen again, they aren't repeated. */
+const carriedOut = new Set<string>();
+onBoxLeft(() => carriedOut.clear());
+
+/** Returns whether it was done; if not, that is told. `readCards` shows whether the box has heard the verdict. */
+export async function acceptSuggestion(
+  { id, cls }: NeedsYouCard,
+  option: CardOption,
+  readCards: OverviewData['refreshCards'],
+): Promise<boolean> {
+  const { label, action } = option;
+  const isPlan = action.type === 'plan';
+  const subject = { type: 'suggestion', id, class: isPlan ? cls : action.type } as const;
+  const accept = () => boxApi().ctoVerdict({ subject, verdict: 'accept' });
+  const heard = goneFrom(readCards, id);
+  const what = `apply “${label}”`;
+  const words = { done: `Applied: ${label}`, unknown: 'unknown error' };
+  const key = `${id} ${label}`;
+  if (!carriedOut.has(key)) {
+    const carryOutOption = () => executeSuggestionOption(option);
+    if (!(await attempt(what, carryOutOption, isPlan ? { unknown: words.unknown } : words, traceOf(option))))
+      return false;
+  }
+  // The verdict is all that starts a plan.
+  if (isPlan) return attempt(what, accept, words, heard);
+  carriedOut.add(key);
+  const ending = await carryOut(accept, heard);
+  if (ending.done) carriedOut.delete(key);
+  return true;
 }

@@ -10,7 +10,7 @@ import { runnableSuggestionOption } from '../cto.ts';
 import styles from '../panel.module.css';
 import { Detail } from './pieces.tsx';
 import { acceptSuggestion } from './run-suggestion.ts';
-import type { OverviewData } from './use-overview.ts';
+import { goneFrom, type OverviewData } from './use-overview.ts';
 
 interface SuggestionProps extends Pick<OverviewData, 'decide' | 'refreshCards'> {
   card: NeedsYouCard;
@@ -33,13 +33,12 @@ export const SuggestionCard = memo(function SuggestionCard({
   const accept = (option: CardOption) =>
     decide(id, async () => {
       setAsking(null);
-      if (await acceptSuggestion(card, option)) await refreshCards();
+      await acceptSuggestion(card, option, refreshCards);
     });
   const dismiss = () =>
     decide(id, async () => {
       const send = () => boxApi().ctoVerdict({ subject: { type: 'suggestion', id }, verdict: 'dismiss' });
-      await attempt('dismiss', send, { unknown: 'unknown error' });
-      await refreshCards();
+      await attempt('dismiss', send, { unknown: 'unknown error' }, goneFrom(refreshCards, id));
     });
   return (
     <div className={styles.card}>

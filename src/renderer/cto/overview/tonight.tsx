@@ -1,32 +1,27 @@
 import { ArrowDown, ArrowUp, ChevronDown, ChevronUp, Moon } from 'lucide-react';
 import type { Ref } from 'react';
-import type { TonightVerb } from '../../../shared/cto.ts';
-import { boxApi } from '../../foundation/api.ts';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
-import { attempt } from '../attempt.ts';
 import styles from '../panel.module.css';
 import { ActionButton } from './pieces.tsx';
-import type { OverviewData } from './use-overview.ts';
+import { type OverviewData, TONIGHT } from './use-overview.ts';
 
-interface TonightProps extends Pick<OverviewData, 'tonight' | 'refreshCards'> {
+interface TonightProps extends Pick<OverviewData, 'tonight' | 'refreshCards' | 'decide' | 'deciding'> {
   ref: Ref<HTMLUListElement>;
   count: number;
   onOpenSettings: () => void;
 }
 
-export function TonightSection({ ref, count, tonight, refreshCards, onOpenSettings }: TonightProps) {
-  const { tasks, expanded, loading } = tonight;
-  const act = (what: string, verb: TonightVerb, thrown?: string) =>
-    attempt(what, () => boxApi().ctoTonightAct(verb), { thrown }).then(tonight.refresh);
-  function move(from: number, to: number) {
-    const ids = tasks.map(({ id }) => id);
-    void act(
-      'reorder',
-      { action: 'reorder', ids: ids.with(from, ids[to]!).with(to, ids[from]!) },
-      'reorder tasks',
-    );
-  }
+export function TonightSection({
+  ref,
+  count,
+  tonight,
+  refreshCards,
+  decide,
+  deciding,
+  onOpenSettings,
+}: TonightProps) {
+  const { tasks, expanded, loading, move, act } = tonight;
   return (
     <ul ref={ref} tabIndex={-1} className={styles.list}>
       <li>
@@ -56,26 +51,32 @@ export function TonightSection({ ref, count, tonight, refreshCards, onOpenSettin
           {tasks.map(({ id, name, prompt, cls }, at) => (
             <li key={id}>
               <small>{at + 1}.</small>
-              <span className={styles.line} title={prompt}>
-                {name}
+              <span className={styles.named}>
+                <span className={styles.line} title={prompt}>
+                  {name}
+                </span>
+                {cls && <Tag size="sm">{cls}</Tag>}
               </span>
-              {cls && <Tag size="sm">{cls}</Tag>}
               <IconButton
                 label={`Move ${name} earlier`}
                 icon={<ArrowUp size={14} />}
                 disabled={at === 0}
-                onClick={() => move(at, at - 1)}
+                onClick={() => move(id, -1)}
               />
               <IconButton
                 label={`Move ${name} later`}
                 icon={<ArrowDown size={14} />}
                 disabled={at === tasks.length - 1}
-                onClick={() => move(at, at + 1)}
+                onClick={() => move(id, 1)}
               />
               <ActionButton
                 tone="ghost"
                 size="sm"
-                act={() => act('remove the task', { action: 'remove', id })}
+                act={() =>
+                  act('remove the task', { action: 'remove', id }, undefined, plan =>
+                    plan.tasks.every(task => task.id !== id),
+                  )
+                }
               >
                 Remove
               </ActionButton>
@@ -85,8 +86,13 @@ export function TonightSection({ ref, count, tonight, refreshCards, onOpenSettin
             <span className={styles.grow}>
               <ActionButton
                 size="sm"
+                ariaDisabled={deciding.includes(TONIGHT)}
                 act={() =>
-                  act('cancel tonight', { action: 'cancel' }, 'cancel the overnight plan').then(refreshCards)
+                  decide(TONIGHT, () =>
+                    act('cancel tonight', { action: 'cancel' }, 'cancel the overnight plan').then(
+                      refreshCards,
+                    ),
+                  )
                 }
               >
                 Cancel tonight

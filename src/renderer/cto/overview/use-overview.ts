@@ -1,21 +1,31 @@
 /** What the overview shows. The panel holds it, so that it is there at once after a look at another view. */
-import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { InstalledApi } from '../../../shared/api.ts';
 import type { CtoState } from '../../../shared/box-services.ts';
-import type { TonightTask } from '../../../shared/cto.ts';
-import { boxApi, installedApi } from '../../foundation/api.ts';
+import type { NeedsYouCard } from '../../../shared/cto.ts';
+import { installedApi } from '../../foundation/api.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { numOrNull } from '../../rules/values.ts';
 import { digestBusy } from '../cto.ts';
 import { tellFailure } from '../details/telling.ts';
+import { useTonight } from './use-tonight.ts';
 
 const isOlderBox = (error: unknown): boolean => /\bHTTP 404\b/.test(messageOf(error));
 
-function useList<Reply>(label: string, ask: (api: InstalledApi) => Promise<Reply> | undefined) {
+/** A burst of the box's notices leads to one read. */
+const SETTLE_MS = 200;
+
+/** The box tells how many there are of each and not which, so a list is read at each notice, and at each look. */
+function useList<Reply>(
+  label: string,
+  isInSight: boolean,
+  ask: (api: InstalledApi) => Promise<Reply> | undefined,
+) {
+  const isWatched = useRef(isInSight);
   const read = async () => {
     try {
-      return await ask(installedApi());
+      return (await ask(installedApi())) ?? null;
     } catch (error) {
       // A line that is down has its own banner, and these reads go on while nobody looks at them.
       if (!isOlderBox(error) && !isUnanswered(error))
@@ -23,45 +33,30 @@ function useList<Reply>(label: string, ask: (api: InstalledApi) => Promise<Reply
       throw error;
     }
   };
-  return useRead(label, read, { steady: true });
-}
-
-function useTonight(count: number | null) {
-  const [expanded, setExpanded] = useState(false);
-  const [reads, setReads] = useState(0);
-  const [plan, setPlan] = useState({
-    tasks: [] as TonightTask[],
-    pinned: false,
-    windowOpen: false,
-    known: false,
+  const shown = useRead(label, read, {
+    steady: true,
+    settleMs: SETTLE_MS,
+    changes: (api, changed) => [api.onCtoState?.(() => isWatched.current && changed())],
   });
-  const latest = useRef(0);
-  async function refresh() {
-    const mine = ++latest.current;
-    setReads(count => count + 1);
-    try {
-      const { tasks, window } = await boxApi().ctoTonightGet();
-      const pinned = Boolean(window?.pinnedOrder.length);
-      if (mine === latest.current)
-        setPlan({ tasks, pinned, windowOpen: window?.state === 'open', known: true });
-    } catch (error) {
-      tellFailure(failureText(error, "Couldn't refresh tonight's plan"));
-    }
-    setReads(count => count - 1);
-  }
-  async function expand(open: boolean) {
-    setExpanded(open);
-    if (open) await refresh();
-  }
-  // An open list follows the count above it, or a move would send an order that lacks the new task.
-  const follow = useEffectEvent(() => expanded && refresh());
+  const { reload } = shown;
+  const isOld = isOlderBox(shown.error);
   useEffect(() => {
-    if (count) void follow();
-  }, [count]);
-  return { ...plan, expanded, loading: reads > 0, refresh, expand };
+    if (isInSight && !isWatched.current && !isOld) void reload();
+    isWatched.current = isInSight;
+  }, [isInSight, isOld, reload]);
+  return shown;
 }
 
-/** One decision at a time on each suggestion. Held here, since its card is built anew after a look elsewhere. */
+/** For a change that takes a card away. */
+export const goneFrom = (reload: OverviewData['refreshCards'], id: string) => ({
+  reload,
+  isDone: ({ cards }: { cards: NeedsYouCard[] }) => !cards.some(card => card.id === id),
+});
+
+/** Names the coming run, which several buttons decide on. */
+export const TONIGHT = 'tonight';
+
+/** One decision at a time on each card. Held here, since its card is built anew after a look elsewhere. */
 function useDecisions() {
   const running = useRef(new Set<string>());
   const [deciding, setDeciding] = useState<readonly string[]>([]);
@@ -75,28 +70,19 @@ function useDecisions() {
   return { deciding, decide };
 }
 
-export function useOverview(state: CtoState | null) {
-  const digest = useList('the digest', api => api.ctoDigestGet?.());
-  const cards = useList('the blocker cards', api => api.ctoCardsGet?.());
-  const finished = useList('the finished rail', api => api.ctoFinishedGet?.());
+export function useOverview(state: CtoState | null, isInSight: boolean) {
+  const digest = useList('the digest', isInSight, api => api.ctoDigestGet?.());
+  const cards = useList('the blocker cards', isInSight, api => api.ctoCardsGet?.());
+  const finished = useList('the finished rail', isInSight, api => api.ctoFinishedGet?.());
   const reads = [digest, cards, finished];
-
-  const count = numOrNull(state?.needsYouCount);
-  useEffect(() => {
-    if (count !== null) void cards.reload();
-  }, [count, cards.reload]);
 
   const busy = digestBusy(state);
   const wasBusy = useRef(busy);
   const [digestSettled, setDigestSettled] = useState(false);
   useEffect(() => {
-    if (wasBusy.current && !busy) {
-      void digest.reload();
-      void finished.reload();
-      setDigestSettled(true);
-    }
+    if (wasBusy.current && !busy) setDigestSettled(true);
     wasBusy.current = busy;
-  }, [busy, digest.reload, finished.reload]);
+  }, [busy]);
 
   const loadError = reads.find(({ error }) => error)?.error ?? null;
   return {

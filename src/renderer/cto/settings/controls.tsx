@@ -1,21 +1,21 @@
 /** How the overseeing agent behaves, and how it reports. */
 import { type ComponentProps, type ReactNode, useState } from 'react';
-import { create } from 'zustand';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { Button } from '../../foundation/kit/buttons.tsx';
 import { Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
 import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
-import { useAction } from '../../foundation/use-action.ts';
-import { failureText } from '../../rules/failures.ts';
+import { useStore } from '../../foundation/store/store.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { numOrNull, textIn } from '../../rules/values.ts';
+import { attempt } from '../attempt.ts';
 import { Faint } from '../details/page.tsx';
 import { tellFailure } from '../details/telling.ts';
 import { twoDecimals, typedNumber } from '../details/wording.ts';
 import { Section } from '../frame.tsx';
-import { ResumeButton } from '../paused-banner.tsx';
+import { ActionButton } from '../overview/pieces.tsx';
+import { pausedNow, ResumeButton } from '../paused-banner.tsx';
 import styles from './settings.module.css';
 
 const EFFORT_LEVELS = [
@@ -101,8 +101,8 @@ function AutonomyBar({ settings, save }: ControlProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const text = typed ?? String(numOrNull(settings.ctoAutonomyThreshold) ?? '');
   async function saveTau({ validity }: HTMLInputElement): Promise<void> {
-    // Passing through a field that was never filled is no mistake. Letters in it read as nothing, too.
-    if (typed === null && text === '' && !validity.badInput) return;
+    // Another device may have set it meanwhile. Letters, which read as nothing, were typed all the same.
+    if (typed === null && !validity.badInput) return;
     const tau = typedNumber(text);
     if (tau === null || tau < 0 || tau > 1) tellFailure('Autonomy bar must be between 0 and 1.');
     else if (await save({ ctoAutonomyThreshold: twoDecimals(tau) }))
@@ -132,14 +132,8 @@ function AutonomyBar({ settings, save }: ControlProps) {
 }
 
 function PauseRow({ paused }: { paused: boolean }) {
-  const pause = useAction(null, async () => {
-    try {
-      const { ok, error } = await boxApi().ctoPause();
-      if (!ok) throw new Error(error || 'pause failed');
-    } catch (error) {
-      tellFailure(failureText(error, "Couldn't pause the CTO"));
-    }
-  });
+  const pause = () =>
+    attempt('pause the CTO', () => boxApi().ctoPause(), { unknown: 'pause failed' }, pausedNow(true));
   return paused ? (
     <SettingsRow name="Paused" help="Probes, jobs and analysis are stopped; digest data keeps accumulating.">
       <ResumeButton />
@@ -149,9 +143,7 @@ function PauseRow({ paused }: { paused: boolean }) {
       name="Pause everything now"
       help="Stops all autonomous work immediately. You can resume any time."
     >
-      <Button tone="default" ariaDisabled={pause.busy} onClick={() => pause.run()}>
-        Pause now
-      </Button>
+      <ActionButton act={pause}>Pause now</ActionButton>
     </SettingsRow>
   );
 }
@@ -182,21 +174,18 @@ export function Reporting({ settings, save }: ControlProps) {
   );
 }
 
-/** Rules are sent as the field is left, often for another view: those that the box didn't take wait here. */
-const useLastRules = create(() => ({ text: '', failed: false }));
-
+/** Rules are sent as the field is left. Those that were left in another way, or refused, wait here. */
 function HouseRules({ settings, save }: ControlProps) {
-  const [typed, setTyped] = useState<string | null>(null);
-  const last = useLastRules();
   const saved = textIn(settings.ctoHouseRules);
-  const isUnsaved = last.failed && last.text !== saved;
-  const text = typed ?? (isUnsaved ? last.text : saved);
+  const { value, isChanged, change, forget } = useWriting('CTO house rules', saved);
+  const isOnItsWay = useStore(state => state.configChanges.some(each => 'ctoHouseRules' in each));
+  const [isWriting, setWriting] = useState(false);
 
   async function saveHouseRules(): Promise<void> {
-    setTyped(null);
-    useLastRules.setState({ text, failed: false });
-    if (text === saved || (await save({ ctoHouseRules: text }))) return;
-    if (useLastRules.getState().text === text) useLastRules.setState({ failed: true });
+    setWriting(false);
+    if (!isChanged) return;
+    const isSettled = value === saved ? !isOnItsWay : await save({ ctoHouseRules: value });
+    if (isSettled) forget(value);
   }
 
   return (
@@ -207,11 +196,14 @@ function HouseRules({ settings, save }: ControlProps) {
       ariaLabel="CTO house rules"
       help="Your own standing instructions, applied on top of the style above — they can ask for more or less of something, never remove a guardrail."
       placeholder="e.g. Always name the affected environment."
-      value={text}
-      onChange={event => setTyped(event.target.value)}
+      value={value}
+      onFocus={() => setWriting(true)}
+      onChange={event => change(event.target.value)}
       onBlur={saveHouseRules}
       footer={
-        isUnsaved && <ErrorLine message="Not saved. They are sent again when you next leave this field." />
+        value !== saved &&
+        !isWriting &&
+        !isOnItsWay && <ErrorLine message="Not saved. They are sent again when you next leave this field." />
       }
     />
   );

@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
-import { layOver } from '../../foundation/store/config-changes.ts';
+import { isIn, layOver } from '../../foundation/store/config-changes.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isObj } from '../../rules/values.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
@@ -32,7 +32,11 @@ export function useCtoSettings() {
       held.current = { ...held.current, ...patch, ctoDoctrineRestartPending: waits };
       await read.adopt(held.current);
     };
-    const ending = await carryOut(change, { whatFailed: "Couldn't update", reload: read.reload });
+    const ending = await carryOut(change, {
+      whatFailed: "Couldn't update",
+      reload: read.reload,
+      isDone: held => isIn({ ...held }, { ...patch }),
+    });
     if (!ending.done) {
       if (ending.message) tellFailure(ending.message);
       return false;

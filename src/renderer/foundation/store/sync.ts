@@ -2,6 +2,7 @@ import type { AppConfig } from '../../../shared/config.ts';
 import { isFiniteNum, isObj } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
+import { forgetTypedWords } from '../preferences.ts';
 import { mirrorOf } from './config-mirror.ts';
 import { withoutBox } from './initial.ts';
 import { placeProjects } from './place-projects.ts';
@@ -105,6 +106,7 @@ export const createSync: Slice<
       pairing += 1;
       lacksCredentials = false;
       forgetCredentials();
+      forgetTypedWords();
       forgetSnapshot();
       set(({ theme, boxSeq }) => ({ ...withoutBox(theme), boxSeq: boxSeq + 1 }));
     },

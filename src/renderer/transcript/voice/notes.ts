@@ -2,6 +2,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { VoiceNote } from '../../../shared/box-services.ts';
 import type { Message } from '../../../shared/transcript.ts';
+import { onBoxLeft } from '../../foundation/box-left.ts';
 import { concatUserMessageText } from '../../rules/parts.ts';
 
 /** A note on its way. With `error` it waits for the user's Retry. */
@@ -19,6 +20,8 @@ export interface SessionNotes {
 }
 
 const sessions = new Map<string, StoreApi<SessionNotes>>();
+
+onBoxLeft(() => sessions.clear());
 
 /** Held for as long as the page lives: a note that failed outlasts its chat's panel. */
 export function notesAt(sessionId: string): StoreApi<SessionNotes> {
