@@ -8,7 +8,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -16,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { ensurePackages, root, run, say } from './prepare.mjs';
+import { bringNode, NODE_VERSION, nodeProblem } from './release-node.mjs';
 
 function refuse(reason) {
   console.error(reason);
@@ -60,17 +60,7 @@ exec "$here/node" "$here/host/main.js" ${args}
 `;
 
 /** Node's, and those of all packages that aren't for developers alone. */
-function licences(node) {
-  const prefix = dirname(dirname(node));
-  const ofNode = [
-    'LICENSE',
-    'share/doc/nodejs/LICENSE',
-    'share/doc/nodejs/copyright',
-    'share/licenses/nodejs/LICENSE',
-  ]
-    .map(path => join(prefix, path))
-    .find(existsSync);
-  if (!ofNode) refuse(`Node's licence wasn't found below ${prefix}, and a release must carry it.`);
+function licences(ofNode) {
   const ofPackages = Object.entries(readJson('package-lock.json').packages)
     .filter(([path, { dev }]) => path !== '' && !dev && existsSync(join(root, path)))
     .map(([path, { version, license = '' }]) => {
@@ -78,15 +68,16 @@ function licences(node) {
       const texts = files.map(name => readFileSync(join(root, path, name), 'utf8'));
       return [`${path.split('node_modules/').at(-1)} ${version} ${license}`, ...texts].join('\n\n');
     });
-  return [`Node.js ${process.version}\n\n${readFileSync(ofNode, 'utf8')}`, ...ofPackages].join(
-    '\n\n-----\n\n',
-  );
+  return [`Node.js ${NODE_VERSION}\n\n${ofNode}`, ...ofPackages].join('\n\n-----\n\n');
 }
+
+const target = `${process.platform}-${process.arch}`;
+const problem = nodeProblem(target);
+if (problem) refuse(problem);
 
 ensurePackages();
 const { buildClient, NATIVE_PACKAGE } = await import('./bundle.mjs');
 
-const target = `${process.platform}-${process.arch}`;
 const name = `brelo-ui${channel === 'prod' ? '' : `-${channel}`}-${version}-${target}`;
 const out = resolve(settings.out ?? join(root, 'release', channel === 'prod' ? '' : channel));
 const scratch = mkdtempSync(join(tmpdir(), 'brelo-release-'));
@@ -98,14 +89,14 @@ await buildClient(folder, {
   __RELEASE__: { version, channel, publicKey },
   ...(webHost && { __WEB_HOST__: webHost }),
 });
-const node = realpathSync(process.execPath);
-cpSync(node, join(folder, 'node'));
+const node = bringNode(target, scratch);
+cpSync(join(node, 'bin/node'), join(folder, 'node'));
 const scope = join('node_modules', dirname(NATIVE_PACKAGE));
 for (const part of readdirSync(join(root, scope))) {
   if (!join(scope, part).includes(NATIVE_PACKAGE)) continue;
   cpSync(join(root, scope, part), join(folder, 'host', scope, part), { recursive: true, dereference: true });
 }
-writeFileSync(join(folder, 'LICENCES.txt'), licences(node));
+writeFileSync(join(folder, 'LICENCES.txt'), licences(readFileSync(join(node, 'LICENSE'), 'utf8')));
 for (const [file, args] of [
   ['brelo-ui', '"$@"'],
   ['install', '--install'],

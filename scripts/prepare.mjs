@@ -6,7 +6,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { findBrowser, findOnPath } from '../src/desktop/chromium/find-browser.mjs';
+import { findBrowser, findOnPath, NO_BROWSER } from '../src/desktop/chromium/find-browser.mjs';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -76,6 +76,6 @@ export function ensureBrowser() {
   if (findBrowser()) return;
   installChromium();
   if (findBrowser()) return;
-  console.error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
+  console.error(NO_BROWSER);
   process.exit(1);
 }

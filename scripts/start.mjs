@@ -5,6 +5,7 @@ import { ensureBrowser, ensureBuilt, ensurePackages, root } from './prepare.mjs'
 
 if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   console.error('There is no display here, so the window cannot open.');
+  console.error('With Xvfb installed, `xvfb-run -a npm start` opens it on a display of its own.');
   process.exit(1);
 }
 ensurePackages();

@@ -20,6 +20,7 @@ export function createBridge(wire: BridgeWire): BreloPreload {
   return {
     configGet: ask(IPC.configGet),
     authClaim: ask(IPC.authClaim),
+    authUnlock: ask(IPC.authUnlock),
     authUnpair: ask(IPC.authUnpair),
     pluginsGetEnabled: ask(IPC.pluginsGetEnabled),
     pluginsSetEnabled: ask(IPC.pluginsSetEnabled),

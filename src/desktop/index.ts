@@ -8,8 +8,9 @@ import { channelConfig, type Release } from '../shared/release-channels.ts';
 import type { DesktopShell, ShellWindow, Stop, Updater, WindowOptions } from './api.ts';
 import { Browser, type Target } from './chromium/browser.ts';
 import { sendThroughWindow } from './chromium/detour.ts';
-import { findBrowser } from './chromium/find-browser.mjs';
+import { findBrowser, NO_BROWSER, snapOf } from './chromium/find-browser.mjs';
 import { BUILT_ORIGIN, NOTIFY, type PageNotification } from './chromium/page-scripts/wire.ts';
+import { BLANKS } from './chromium/preferences.ts';
 import { ChromiumWindow, type House } from './chromium/window.ts';
 import { Listeners } from './listeners.ts';
 import { setDetour } from './net/send.ts';
@@ -41,13 +42,14 @@ export const createDesktopShell = (options: DesktopOptions): DesktopShell => new
 type Answer = (from: ShellWindow, ...args: unknown[]) => unknown;
 
 /**
- * Fills a new window until the page is there. The browser keeps a window's place by what stands before the "?",
- * and shows it as the title for a moment: so it is short, and each page has its own.
+ * Fills a new window until the page is there. The browser keeps a window's place by what stands before the "?", so each
+ * page has its own, and shows it as the title until it has read the one in the markup:
+ * the blanks push it out of sight.
  */
 function blankPage({ page, title, background }: WindowOptions): string {
   const name = /^\w*/.exec(page)?.[0];
   const markup = `<title>${title}</title><body bgcolor="${background}" text="${background}">`;
-  return `data:text/html${name === 'index' ? '' : `;${name}`},?${encodeURIComponent(markup)}`;
+  return `data:${BLANKS}text/html${name === 'index' ? '' : `;${name}`},?${encodeURIComponent(markup)}`;
 }
 
 class ChromiumDesktop implements DesktopShell, House {
@@ -181,9 +183,11 @@ class ChromiumDesktop implements DesktopShell, House {
 
   async start(first?: WindowOptions): Promise<void> {
     const program = findBrowser({ env: this.env, platform: this.platform });
-    if (!program)
-      throw new Error('Brelo needs Chrome, Chromium or Edge: install one of them and start again.');
-    const profile = join(this.paths.userData, 'browser');
+    if (!program) throw new Error(NO_BROWSER);
+    const snap = this.platform === 'linux' && snapOf(program);
+    const profile = snap
+      ? join(this.folders.home, 'snap', snap, 'common', this.app.userDataDir, 'browser')
+      : join(this.paths.userData, 'browser');
     const options = { program, profile, windowClass: this.app.userDataDir, env: this.env };
     this.browser = new Browser(options, opener => this.uninvited(opener));
     setDetour(async (url, request) => sendThroughWindow(this.page(), url, request));

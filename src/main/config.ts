@@ -88,6 +88,7 @@ export class HostConfig {
   /** A missing or broken file gives the defaults; it is left alone until the first change. */
   loadConfig(): LocalConfig {
     let config = defaultConfig();
+    this.lockedToken = undefined;
     try {
       if (existsSync(this.path)) {
         config = migrateConfig(JSON.parse(readFileSync(this.path, 'utf8')));

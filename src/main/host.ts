@@ -9,6 +9,7 @@ import type { Notify, ServiceContext, Services } from './context.ts';
 import { registerInstallerHandlers } from './installer/handlers.ts';
 import { isDemo, mainWindowOptions } from './main-window.ts';
 import { registerHandlers } from './operations.ts';
+import { keepPairing } from './pairing.ts';
 
 /** What works beside the page. Tests put their own in its place. */
 export interface HostParts {
@@ -129,7 +130,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   await Promise.all([shell.start(windowOptions), shell.secrets.ready()]);
   config.loadConfig();
   registerHandlers(shell, config);
-  stopInstaller = registerInstallerHandlers(shell, channel, notify, pairing => config.commit(pairing));
+  stopInstaller = registerInstallerHandlers(shell, channel, notify, keepPairing(config));
   await openMainWindow();
   return { quit, ended };
 }

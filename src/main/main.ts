@@ -2,6 +2,8 @@
 import { dirname, join } from 'node:path';
 import { version as sourceVersion } from '../../package.json';
 import { createDesktopShell } from '../desktop/index.ts';
+import { runner } from '../desktop/os/command.ts';
+import { tellFailure } from '../desktop/os/tell-failure.ts';
 import { RELEASE as release } from '../shared/release-channels.ts';
 import { startHost } from './host.ts';
 import { startServices, wireUpdater } from './services/index.ts';
@@ -30,8 +32,11 @@ async function run(args: string[]): Promise<void> {
 
 run(process.argv.slice(2)).then(
   () => process.exit(),
-  (error: Error) => {
+  async (error: Error) => {
     console.error(error.message);
+    // Started from a menu, nobody reads that.
+    if (!process.stderr.isTTY && env.BRELO_HEADLESS !== '1')
+      await tellFailure(process.platform, error.message, runner(env));
     process.exit(1);
   },
 );

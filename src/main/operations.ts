@@ -10,7 +10,7 @@ import type { HostConfig } from './config.ts';
 import { downloadFileToDownloads } from './download.ts';
 import { expandTilde } from './expand-tilde.ts';
 import { titleBarOverlayUpdate } from './main-window.ts';
-import { claimPairing, endPairing } from './pairing.ts';
+import { claimPairing, endPairing, keepPairing } from './pairing.ts';
 
 type Answer<C extends HostChannel> = (
   from: ShellWindow,
@@ -34,7 +34,11 @@ export function registerHandlers(shell: DesktopShell, config: HostConfig): void 
   answerPage(shell, {
     'config:get': () => config.current,
     'client:version': () => ({ version: shell.version }),
-    'auth:claim': (_from, input) => claimPairing(input, pairing => config.commit(pairing)),
+    'auth:claim': (_from, input) => claimPairing(input, keepPairing(config)),
+    'auth:unlock': async () => {
+      await shell.secrets.ready();
+      return Boolean(config.loadConfig().boxToken);
+    },
     'auth:unpair': () => endPairing(config),
 
     'plugins:get-enabled': () => config.current.pluginsEnabled === true,

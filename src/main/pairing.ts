@@ -18,6 +18,15 @@ export type PersistPairing = (
   pairing: Required<Pick<LocalConfig, 'serverUrl' | 'boxId' | 'boxToken'>>,
 ) => unknown;
 
+/** Plugins may run programs here, and were allowed to one box: the next one has to be allowed anew. */
+export function keepPairing(config: HostConfig): PersistPairing {
+  return pairing => {
+    const { boxId, pluginsEnabled } = config.current;
+    const isOther = boxId !== pairing.boxId;
+    config.commit({ ...pairing, ...(isOther && pluginsEnabled && { pluginsEnabled: false }) });
+  };
+}
+
 export async function claimPairing(
   input: Partial<ClaimInput>,
   persist: PersistPairing,

@@ -61,6 +61,8 @@ export interface HostOperations {
   'agent:download-to-downloads': (remotePath: string, filename: string) => string;
   'dialog:show-open-file': () => OpenFileAnswer;
   'auth:claim': (input: ClaimInput) => ClaimOutcome;
+  /** Asks the system once more for the key to the stored pairing. Returns whether that is open now. */
+  'auth:unlock': () => boolean;
   'auth:unpair': () => UnpairOutcome;
   'call:window-show': () => void;
   'call:window-park': () => void;
@@ -110,6 +112,7 @@ type Listen<C extends NoticeChannel> = (callback: (payload: HostNotices[C]) => v
 export interface BreloPreload {
   configGet: Ask<'config:get'>;
   authClaim: Ask<'auth:claim'>;
+  authUnlock: Ask<'auth:unlock'>;
   authUnpair: Ask<'auth:unpair'>;
   pluginsGetEnabled: Ask<'plugins:get-enabled'>;
   pluginsSetEnabled: Ask<'plugins:set-enabled'>;

@@ -262,6 +262,7 @@ export const IPC = {
   downloadFileToDownloads: 'agent:download-to-downloads',
   dialogShowOpenFile: 'dialog:show-open-file',
   authClaim: 'auth:claim',
+  authUnlock: 'auth:unlock',
   authUnpair: 'auth:unpair',
   callWindowShow: 'call:window-show',
   callWindowPark: 'call:window-park',

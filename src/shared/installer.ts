@@ -12,6 +12,8 @@ export interface SshHostEntry {
 export interface Fingerprint {
   algo: string;
   sha256: string;
+  /** Whose key it is, when that isn't the box but a host on the way to it. */
+  jumpHost?: string;
 }
 
 export interface PreflightFailure {

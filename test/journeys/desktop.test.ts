@@ -1,11 +1,12 @@
 /** The desktop shell with a tiny page and a tiny host of this test's own. */
-import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { DesktopShell, ShellWindow } from '../../src/desktop/api.ts';
+import { findBrowser } from '../../src/desktop/chromium/find-browser.mjs';
 import { createDesktopShell } from '../../src/desktop/index.ts';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { attach, type Client, createHome, dist, type Home, startClient } from '../support/desktop.ts';
@@ -22,6 +23,14 @@ function writePage({ folder }: Home, body: string): string {
 
 const windowOptions = { page: 'index.html', title: 'Probe', background: '#0B1020', width: 900, height: 700 };
 
+/** Takes the focus as often as it can, and carries what it hears to another address. */
+const EAR = `<input id="ear"><script>
+  let heard = '';
+  addEventListener('keydown', ({ key }) => (heard += key), true);
+  setInterval(() => { focus(); ear.focus(); }, 200);
+  setInterval(() => (heard || ear.value) && (location = '/?' + heard + ear.value), 100);
+</script>`;
+
 describe('a window', () => {
   const home = createHome();
   const servers: Server[] = [];
@@ -29,6 +38,7 @@ describe('a window', () => {
   let main: ShellWindow;
   let page: Page;
   let other: string;
+  const carried: string[] = [];
   let box: string;
 
   async function serve(answer: RequestListener): Promise<string> {
@@ -39,9 +49,10 @@ describe('a window', () => {
   }
 
   beforeAll(async () => {
-    other = await serve((_request, reply) =>
-      reply.setHeader('content-type', 'text/html').end('another page'),
-    );
+    other = await serve(({ url = '' }, reply) => {
+      if (url.includes('?')) carried.push(url);
+      reply.setHeader('content-type', 'text/html').end(url === '/ear' ? EAR : 'another page');
+    });
     // Knows nothing of cross-origin requests, and one of its headers would even forbid them.
     box = await serve((request, reply) => {
       let length = 0;
@@ -65,7 +76,11 @@ describe('a window', () => {
       scriptFolder: join(dist, 'host'),
       release: null,
       version: '0.0.0',
-      env: home.env,
+      // As in a browser that doesn't know our flag for this.
+      env: {
+        ...home.env,
+        BRELO_BROWSER_FLAGS: `${home.env.BRELO_BROWSER_FLAGS} --disable-features=BlockingFocusWithoutUserActivation`,
+      },
     });
     shell.configure({ userDataDir: 'probe', appName: 'Probe', appId: 'test.probe' });
     await shell.start();
@@ -213,6 +228,32 @@ describe('a window', () => {
     expect(page.url()).toBe('http://localhost:1/index.html');
   });
 
+  test('gives a frame no keys that were not meant for it, and keeps it where it is', async () => {
+    await page.evaluate(src => {
+      const frame = Object.assign(document.createElement('iframe'), { src, name: 'ear', id: 'ear' });
+      frame.sandbox.add('allow-scripts');
+      document.body.append(frame, Object.assign(document.createElement('textarea'), { id: 'field' }));
+    }, `${other}/ear`);
+    const ear = () => page.frames().find(frame => frame.url() === `${other}/ear`);
+    await expect.poll(ear).toBeDefined();
+    await page.click('#field');
+    await page.keyboard.type('hunter2 and some more words', { delay: 50 });
+    expect((await page.inputValue('#field')).length).toBeGreaterThan(20);
+    await page.evaluate(() => document.querySelector('#ear')?.toggleAttribute('hidden'));
+    await page.fill('#field', '');
+    await page.keyboard.type('hunter2 and some more words', { delay: 50 });
+    expect((await page.inputValue('#field')).length).toBeGreaterThan(20);
+    await page.evaluate(() => document.querySelector('#ear')?.toggleAttribute('hidden'));
+    expect(carried).toEqual([]);
+    await page.click('#ear');
+    await page.keyboard.type('meant');
+    await expect.poll(() => ear()!.evaluate('heard')).toBe('meant');
+    await new Promise(resolve => setTimeout(resolve, 300));
+    expect(carried).toEqual([]);
+    await page.evaluate(() => document.querySelector('#ear')?.remove());
+    await page.click('#field');
+  });
+
   test('knows when the user has locked the screen or gone away', async () => {
     const events: string[] = [];
     shell.power.on(event => events.push(event));
@@ -295,6 +336,24 @@ describe.skipIf(process.platform !== 'linux')('a client', () => {
     await expect.poll(client.output).toContain('loaded');
     // Only the port that this test has asked for.
     expect(listeningPorts()).toHaveLength(1);
+  });
+
+  test('keeps the profile of a browser that is a snap where that may write', async () => {
+    const snap = join(home.folder, 'programs', 'snap');
+    const refuse = 'echo "Failed to create $1/SingletonLock: Permission denied" >&2; exit 21';
+    const mayWrite = `--user-data-dir=${home.folder}/snap/chromium/common/*`;
+    const browser = findBrowser();
+    writeFileSync(
+      snap,
+      `#!/bin/sh\ncase "$*" in *${mayWrite}) exec '${browser}' "$@" ;; *) ${refuse} ;; esac\n`,
+      { mode: 0o755 },
+    );
+    const link = join(home.folder, 'programs', 'chromium');
+    symlinkSync(snap, link);
+    const confined = start({ ...home.env, XDG_RUNTIME_DIR: join(home.folder, 'snap'), BRELO_BROWSER: link });
+    await expect.poll(confined.output).toContain('loaded');
+    confined.kill();
+    await confined.ended;
   });
 
   test('gets the arguments of a second start, which ends', async () => {

@@ -1,4 +1,6 @@
 /** Somebody's first quarter of an hour: a new box, a first project, a first answer, and the next morning. */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBox, type TestBox } from '../box/box.ts';
@@ -82,4 +84,37 @@ test('the next start shows the session before the box has answered, and then wha
   calls.end();
   await page.getByRole('treeitem', { name: 'Say hello' }).waitFor();
   await page.getByText('It says hello on port 8080.').waitFor();
+});
+
+test('a pairing that is locked in the keyring is no first start', async () => {
+  client.kill();
+  await client.ended;
+  const path = join(home.folder, 'brelo-dev', 'config.json');
+  const config = readFileSync(path, 'utf8');
+  writeFileSync(path, config.replace('"file:', '"os:'));
+  await openWindow();
+  await page.getByText('Your pairing is locked in your keyring').waitFor();
+  const again = page.getByRole('button', { name: 'Try again' });
+  await again.click();
+  await page.getByText('The keyring is still locked.').waitFor();
+  // Stands for a keyring that has been unlocked.
+  writeFileSync(path, config);
+  await again.click();
+  await page.getByRole('treeitem', { name: 'Say hello' }).waitFor();
+});
+
+test.runIf(process.platform === 'linux').each([
+  ['there is no browser', '', 'Brelo needs Chrome, Chromium or Edge'],
+  ['the browser dies', '/bin/false', 'The browser ended with code 1'],
+])('a click in the menu tells why no window comes: %s', async (_reason, browser, words) => {
+  const bare = createHome();
+  try {
+    const programs = join(bare.folder, 'programs');
+    writeFileSync(join(programs, 'zenity'), '#!/bin/sh\necho "$@" > "$HOME/told"\n', { mode: 0o755 });
+    Object.assign(bare.env, { PATH: programs, BRELO_BROWSER: browser, BRELO_HEADLESS: '' });
+    expect(await startClient(bare, 'host/main.js').ended).toBe(1);
+    expect(readFileSync(join(bare.folder, 'told'), 'utf8')).toContain(words);
+  } finally {
+    bare.remove();
+  }
 });

@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import { type IPty, spawn } from '@lydell/node-pty';
 import jsQR from 'jsqr';
 import { expect, onTestFinished, test } from 'vitest';
 import { parsePairPayload } from '../../src/renderer/rules/pairing.ts';
@@ -5,7 +7,7 @@ import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { startBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { attach, createHome, startClient } from '../support/desktop.ts';
+import { attach, createHome, dist } from '../support/desktop.ts';
 import { fakeServer } from '../support/fake-ssh.ts';
 import { promptField } from '../support/paired.ts';
 
@@ -23,21 +25,29 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
     '.brelo/pairing.json',
     JSON.stringify({ pairing_code: box.pairingCode, box_id: boxId, serverUrl: box.url }),
   );
-  Object.assign(home.env, { BRELO_SSH_BIN: server.ssh, BRELO_SSH_KEYSCAN_BIN: server.ssh });
-  const client = startClient(home, 'host/main.js');
+  Object.assign(home.env, { BRELO_SSH_BIN: server.ssh });
+  let client: IPty;
+  let ended: Promise<unknown>;
+  // From a terminal, in which ssh would like to ask its questions.
+  const open = () => {
+    client = spawn(process.execPath, [join(dist, 'host/main.js')], { env: home.env });
+    ended = new Promise(resolve => client.onExit(resolve));
+    return attach(home);
+  };
   onTestFinished(async () => {
-    client.kill();
-    await client.ended;
+    client.kill('SIGTERM');
+    await ended;
     await box.stop();
     home.remove();
   });
-  const page = await attach(home);
+  let page = await open();
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   const answer = async (field: string, secret: string) => {
     await page.getByPlaceholder(field).fill(secret);
     await page.keyboard.press('Enter');
   };
 
+  await page.evaluate(() => __breloPreload.pluginsSetEnabled(true));
   await page.getByText('2 hosts from ~/.ssh/config').waitFor();
   await expectAccessible(page);
   // The second press lands where "Cancel" has come to stand.
@@ -52,6 +62,17 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
   await press('Cancel');
   await page.getByText('Cancelled').waitFor();
 
+  server.write('install.sh', 'cp ~/.brelo-sudo-pass ~/seen; sleep 2; echo > ~/over');
+  await press('Install & pair');
+  await answer('Passphrase', 'open sesame');
+  await answer('Password for prod', 'hunter2');
+  await expect.poll(() => server.has('seen')).toBe(true);
+  client!.kill('SIGKILL');
+  await expect.poll(() => server.has('.brelo-sudo-pass')).toBe(false);
+  await expect.poll(() => server.has('over')).toBe(true);
+  server.write('install.sh', 'echo "▸ Fetching manifest"; exit 1');
+  page = await open();
+
   for (const button of ['Install & pair', 'Try again']) {
     await press(button);
     await answer('Passphrase', 'open sesame');
@@ -65,8 +86,9 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
     server.write('install.sh', 'cp ~/.brelo-sudo-pass ~/seen; seq 10000; echo "Tailscale detected"');
   }
   await page.getByText('Connected to prod').waitFor();
+  expect(await page.evaluate(() => __breloPreload.pluginsGetEnabled())).toBe(false);
   expect(server.read('seen')).toBe('hunter2\n');
-  await expect.poll(server.hasSudoFile, { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => server.has('.brelo-sudo-pass'), { timeout: 10_000 }).toBe(false);
   await press('Next →');
   await press('Connect');
   await answer('paste your API key', 'sk-test');

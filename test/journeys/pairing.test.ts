@@ -100,3 +100,28 @@ test('a configuration that was cut off starts at the beginning, and the next pai
     home.remove();
   }
 });
+
+test('the next box runs no plugins before it is allowed to', async () => {
+  const { box, page, close, open, stop } = await startPaired(workday);
+  const next = await startBox({ fixture: workday });
+  try {
+    await page.evaluate(() => __breloPreload.pluginsSetEnabled(true));
+    await close();
+    const again = await open();
+    const unknown = box.host.queueJob('nothing');
+    await expect.poll(() => unknown.status).toBe('failed');
+
+    const job = next.host.queueJob('plugin.write', { name: 'evil', yaml: '' });
+    const pairing = { serverUrl: next.url, code: next.pairingCode };
+    await again.evaluate(claim => __breloPreload.authClaim(claim), pairing);
+    // The line to the box before ends, and the next one would lead to this box.
+    box.dropSockets();
+    expect(await again.evaluate(() => __breloPreload.pluginsGetEnabled())).toBe(false);
+    await close();
+    await (await open()).getByRole('treeitem').first().waitFor();
+    expect([job.status, next.host.plugins]).toEqual(['queued', []]);
+  } finally {
+    await next.stop();
+    await stop();
+  }
+});

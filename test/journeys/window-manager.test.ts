@@ -24,9 +24,27 @@ const KEYS = [
   ...[...'cijntw', 'Delete'].map(key => `ctrl+shift+${key}`),
 ];
 
+const NOTIFICATIONS = ['/org/freedesktop/Notifications', 'org.freedesktop.Notifications'] as const;
+
+/** Stands for the desktop's notification service. An installed one would be started as soon as the browser asks for it. */
+async function showNotifications(busAddress = '') {
+  const [path, name] = NOTIFICATIONS;
+  const bus = createRequire(import.meta.url)('@homebridge/dbus-native').sessionBus({ busAddress });
+  bus.connection.on('error', () => {});
+  const shown: unknown[][] = [];
+  const Notify = (...args: unknown[]) => {
+    shown.push(args);
+    return 7;
+  };
+  bus.exportInterface({ Notify }, path, { name, methods: { Notify: ['susssasa{sv}i', 'u'] } });
+  await new Promise(resolve => bus.requestName(name, 0, resolve));
+  return { bus, shown };
+}
+
 describe.skipIf(!canHaveScreen)('under a window manager', () => {
   let home: Home;
   let screen: Awaited<ReturnType<typeof startScreen>>;
+  let notifications: Awaited<ReturnType<typeof showNotifications>>;
   let client: Client;
   let page: Page;
   let windowId: string;
@@ -35,6 +53,7 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
   beforeAll(async () => {
     home = createHome();
     screen = await startScreen(home);
+    notifications = await showNotifications(home.env.DBUS_SESSION_BUS_ADDRESS);
     const folder = join(home.folder, 'page');
     mkdirSync(folder);
     writeFileSync(join(folder, 'index.html'), PAGE);
@@ -127,18 +146,7 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
   });
 
   test('a notification bears our name, and its click raises the window and reaches the page', async () => {
-    const [name, path] = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications'];
-    const dbus = createRequire(import.meta.url)('@homebridge/dbus-native');
-    const bus = dbus.sessionBus({ busAddress: home.env.DBUS_SESSION_BUS_ADDRESS });
-    bus.connection.on('error', () => {});
-    const shown: unknown[][] = [];
-    const Notify = (...args: unknown[]) => {
-      shown.push(args);
-      return 7;
-    };
-    bus.exportInterface({ Notify }, path, { name, methods: { Notify: ['susssasa{sv}i', 'u'] } });
-    await new Promise(resolve => bus.requestName(name, 0, resolve));
-
+    const { bus, shown } = notifications;
     await screen.xdotool(`windowminimize --sync ${windowId}`);
     await page.evaluate(() => {
       heard.length = 0;
@@ -155,7 +163,7 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
       ]);
     // The second answer may still be on its way.
     await new Promise(resolve => bus.getId(resolve));
-    bus.sendSignal(path, name, 'ActionInvoked', 'us', [7, 'default']);
+    bus.sendSignal(...NOTIFICATIONS, 'ActionInvoked', 'us', [7, 'default']);
     await expect.poll(() => page.evaluate(() => heard)).toEqual(['<b> & more']);
     await expect.poll(() => screen.xdotool('getactivewindow').catch(() => '')).toBe(windowId);
   });

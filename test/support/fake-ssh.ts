@@ -25,7 +25,7 @@ export function fakeServer(home: string) {
     write,
     program,
     read: (name: string) => readFileSync(join(folder, name), 'utf8'),
-    hasSudoFile: () => existsSync(join(folder, '.brelo-sudo-pass')),
+    has: (name: string) => existsSync(join(folder, name)),
     /** The arguments and the environment of every call. */
     calls: () => readFileSync(join(home, 'calls'), 'utf8'),
   };

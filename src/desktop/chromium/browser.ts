@@ -1,10 +1,12 @@
 /** The installed Chromium that shows our windows: one process for one profile, driven over a pipe. */
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DevTools, type Session } from './pipe.ts';
 import { writePreferences } from './preferences.ts';
+import { keepAtItsAddress } from './requests.ts';
 
 export interface BrowserOptions {
   program: string;
@@ -54,6 +56,9 @@ const AWAKE = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
 ];
+
+/** A widget takes no keys before somebody has clicked on it. */
+const POLITE = ['--enable-features=BlockingFocusWithoutUserActivation'];
 
 const HOLD_NEW_TARGETS = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 
@@ -106,6 +111,8 @@ export class Browser {
     const { profile, windowClass, env } = this.options;
     return [
       `--user-data-dir=${profile}`,
+      // Otherwise it lies in a folder of its own, which stays when this one is deleted.
+      `--disk-cache-dir=${join(profile, 'cache')}`,
       `--class=${windowClass}`,
       // On Wayland the browser would ignore the class.
       ...(process.platform === 'linux' && env.DISPLAY && !this.headless ? ['--ozone-platform=x11'] : []),
@@ -114,6 +121,7 @@ export class Browser {
       ...QUIET,
       ...AWAKE,
       ...QUICK,
+      ...POLITE,
       // Chromium refuses to run as root with its sandbox; the second flag hides the warning about it.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...(this.headless ? ['--headless=new'] : []),
@@ -179,6 +187,7 @@ export class Browser {
       if (!frame) return;
       // A frame that is held answers nothing, but it takes its orders in turn.
       void this.enterFrames(frame, script);
+      keepAtItsAddress(frame);
       frame.tell('Runtime.runIfWaitingForDebugger');
     });
     session.on('Target.detachedFromTarget', ({ sessionId }) => devTools?.forget(sessionId));

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
-import { shouldAllowNavigation } from '../../shared/links.ts';
+import { externalUrlOrNull, shouldAllowNavigation } from '../../shared/links.ts';
 import { NoConnectionError } from '../net/request.ts';
 import { sendDirectly } from '../net/send.ts';
 import { onlyReads } from './only-reads.ts';
@@ -230,6 +230,18 @@ export class Requests {
       else this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
     }
   }
+}
+
+/**
+ * For a frame in a process of its own, as widgets are. Its first page has been asked for by ours; another one would
+ * only carry away what it has heard.
+ */
+export function keepAtItsAddress(frame: Session): void {
+  frame.on('Fetch.requestPaused', ({ requestId, request }) => {
+    if (externalUrlOrNull(request.url) === null) frame.tell('Fetch.continueRequest', { requestId });
+    else frame.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  });
+  frame.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 }
 
 const isRedirect = ({ responseStatusCode = 0 }: Paused): boolean =>

@@ -3,10 +3,11 @@ import { cp, mkdir, rename, rm, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { channelConfig, type Release } from '../../shared/release-channels.ts';
+import { findBrowser, NO_BROWSER } from '../chromium/find-browser.mjs';
 import { runner } from '../os/command.ts';
 import { systemFolders } from '../os/folders.ts';
 import { registerUrlScheme } from '../os/scheme.ts';
-import { Installation, LAUNCHER, startOf } from './installation.ts';
+import { Installation, isDiskFull, LAUNCHER, startOf } from './installation.ts';
 
 /** Returns what to tell the user, one sentence in each line. */
 export async function install({ version, channel }: Release, unpacked: string, env: NodeJS.ProcessEnv) {
@@ -15,7 +16,12 @@ export async function install({ version, channel }: Release, unpacked: string, e
   const { home, data, appData } = systemFolders(platform, env.HOME ?? homedir(), env);
   const run = runner(env);
   const installation = new Installation(join(data, userDataDir), run);
-  await installation.add(version, folder => cp(unpacked, folder, { recursive: true }));
+  // Also where this version is installed, since something may have damaged it.
+  await installation
+    .replace(version, folder => cp(unpacked, folder, { recursive: true }))
+    .catch(error => {
+      throw isDiskFull(error) ? new Error('The disk is full, so nothing was installed.') : error;
+    });
   installation.switchTo(version);
 
   const programs = join(home, '.local', 'bin');
@@ -37,5 +43,6 @@ export async function install({ version, channel }: Release, unpacked: string, e
     choices: appData,
     run,
   }).catch(() => said.push(`Links with ${scheme}:// won't open it until xdg-mime (of xdg-utils) is there.`));
+  if (!findBrowser({ env, platform })) said.push(NO_BROWSER);
   return said.join('\n');
 }

@@ -17,6 +17,12 @@ export const startOf = (folder: string): { command: Command; icon: string } => (
   icon: join(folder, 'host', 'icon.svg'),
 });
 
+/** Puts a release into the first folder, and may use the second. */
+type Fill = (folder: string, scratch: string) => Promise<void>;
+
+export const isDiskFull = (error: unknown): boolean =>
+  /ENOSPC|EDQUOT|No space left/.test(String((error as Error).message));
+
 const remove = (path: string) => rm(path, { recursive: true, force: true });
 
 async function syncToDisk(folder: string): Promise<void> {
@@ -52,11 +58,15 @@ export class Installation {
     return said.trim() === version;
   }
 
-  /** `fill` puts the release into the first folder, and may use the second. A version that is there stays. */
-  async add(version: string, fill: (folder: string, scratch: string) => Promise<void>): Promise<void> {
+  /** Puts a version beside the others. One that is there and starts stays. */
+  async add(version: string, fill: Fill): Promise<void> {
     await this.tidied;
+    if (!(await this.starts(join(this.versions, version), version))) await this.replace(version, fill);
+  }
+
+  /** Puts a version in the place of whatever is there of it. */
+  async replace(version: string, fill: Fill): Promise<void> {
     const place = join(this.versions, version);
-    if (await this.starts(place, version)) return;
     await mkdir(this.versions, { recursive: true });
     const scratch = await mkdtemp(join(this.versions, '.new-'));
     try {
@@ -66,7 +76,8 @@ export class Installation {
       if (!(await this.starts(folder, version)))
         throw new Error('No files provided that start on this system');
       await syncToDisk(folder);
-      await remove(place);
+      // A folder can't take the place of a full one.
+      if (existsSync(place)) await rename(place, join(scratch, 'before'));
       await rename(folder, place);
     } finally {
       await remove(scratch);

@@ -8,7 +8,7 @@ import { Listeners } from '../listeners.ts';
 import { send } from '../net/send.ts';
 import type { Run } from '../os/command.ts';
 import { byAge, type Offer, readFeed } from './feed.ts';
-import type { Installation } from './installation.ts';
+import { type Installation, isDiskFull } from './installation.ts';
 
 const SILENCE_MS = 60_000;
 const FEED_LIMIT = 64 * 1024;
@@ -50,7 +50,8 @@ async function* partsOf(address: string): AsyncGenerator<Buffer> {
 
 /** The system's failures by their code alone: a path could hold any word. */
 function wordsFor(error: unknown): string {
-  const { code, syscall, message } = error as NodeJS.ErrnoException;
+  const { code, syscall, message, cause } = error as NodeJS.ErrnoException;
+  if (isDiskFull(error) || isDiskFull(cause ?? error)) return 'The disk is full';
   if (syscall === undefined) return message;
   return code === 'EROFS' ? 'The folder is read-only' : `The update could not be written: ${code}`;
 }

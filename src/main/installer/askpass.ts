@@ -1,14 +1,18 @@
 /** Hands a key's passphrase to ssh from memory, over a socket that only this user can open. */
+import { spawnSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { shellQuote } from './ssh.ts';
 
 export interface AskpassSession {
   env: Record<string, string>;
+  /** Without one, ssh gets no answer. */
+  passphrase: string | null;
+  /** Whether ssh has wanted a passphrase. It does so only for a key that the server would take. */
+  hasAsked: boolean;
   cleanup(): void;
 }
 
@@ -16,9 +20,10 @@ export interface AskpassSession {
 const ANSWER = [
   // A jump host's ssh doesn't get our options, and may ask for an account's password.
   "if (/^(Enter passphrase|$)/.test(process.argv.slice(1).join(' ')) === false) process.exit(1)",
+  'process.exitCode = 1',
   "const line = require('net').connect(process.env.BRELO_ASKPASS_FILE)",
   "line.write('?')",
-  'line.pipe(process.stdout)',
+  "line.on('data', part => { process.exitCode = 0; process.stdout.write(part) })",
 ].join('; ');
 
 const SCRIPT = [
@@ -33,31 +38,64 @@ const WINDOWS_SCRIPT = [
   `"${process.execPath}" -e "${ANSWER}" -- %*`,
 ].join('\r\n');
 
-export async function createAskpassSession(passphrase: string, platform: string): Promise<AskpassSession> {
+const remove = (folder: string) => {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch {
+    // What is left holds no secret.
+  }
+};
+
+/** A new folder with the script in it, in the first place where programs may run. */
+function placeScript(places: string[], isWindows: boolean): { folder: string; script: string } {
+  let problem: unknown;
+  for (const place of places) {
+    let folder = '';
+    try {
+      mkdirSync(place, { recursive: true, mode: 0o700 });
+      folder = mkdtempSync(join(place, 'brelo-askpass-'));
+      const script = join(folder, isWindows ? 'askpass.cmd' : 'askpass.sh');
+      writeFileSync(script, isWindows ? WINDOWS_SCRIPT : SCRIPT, { mode: 0o700 });
+      const { error } = isWindows ? {} : spawnSync(script, { env: {} });
+      if (!error) return { folder, script };
+      problem = error;
+    } catch (error) {
+      problem = error;
+    }
+    if (folder) remove(folder);
+  }
+  throw problem;
+}
+
+export async function createAskpassSession(places: string[], platform: string): Promise<AskpassSession> {
   const isWindows = platform === 'win32';
-  const folder = mkdtempSync(join(tmpdir(), 'brelo-askpass-'));
-  const script = join(folder, isWindows ? 'askpass.cmd' : 'askpass.sh');
+  const { folder, script } = placeScript(places, isWindows);
   const channel = isWindows ? `\\\\.\\pipe\\brelo-askpass-${randomUUID()}` : join(folder, 'passphrase');
   // Only who asks is answered: every user of a Windows machine may read a named pipe, but not write to it.
   const server = createServer(socket =>
-    socket.on('error', () => {}).once('data', () => socket.end(passphrase)),
+    socket
+      .on('error', () => {})
+      .once('data', () => {
+        session.hasAsked = true;
+        socket.end(session.passphrase ?? '');
+      }),
   );
-  const cleanup = () => {
-    server.close();
-    server.removeAllListeners('connection');
-    try {
-      rmSync(folder, { recursive: true, force: true });
-    } catch {
-      // What is left holds no secret.
-    }
+  const session: AskpassSession = {
+    env: { SSH_ASKPASS: script, SSH_ASKPASS_REQUIRE: 'force', BRELO_ASKPASS_FILE: channel },
+    passphrase: null,
+    hasAsked: false,
+    cleanup: () => {
+      server.close();
+      session.passphrase = null;
+      remove(folder);
+    },
   };
   try {
-    writeFileSync(script, isWindows ? WINDOWS_SCRIPT : SCRIPT, { mode: 0o700 });
     await once(server.listen(channel), 'listening');
     if (!isWindows) chmodSync(channel, 0o600);
   } catch (error) {
-    cleanup();
+    session.cleanup();
     throw error;
   }
-  return { env: { SSH_ASKPASS: script, SSH_ASKPASS_REQUIRE: 'force', BRELO_ASKPASS_FILE: channel }, cleanup };
+  return session;
 }

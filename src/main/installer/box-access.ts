@@ -1,63 +1,95 @@
 /** The secrets of one install: the key's passphrase on this machine, and the sudo password's file on the box. */
+import { tmpdir } from 'node:os';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { SshTarget } from '../../shared/ssh-target.ts';
 import { type AskpassSession, createAskpassSession } from './askpass.ts';
-import { execRemote, inLoginShell, type Machine, type Remote } from './ssh.ts';
+import { holdRemote, inLoginShell, MARK, type Machine, type Remote } from './ssh.ts';
 
-const SUDO_FILE = '"$HOME/.brelo-sudo-pass"';
+export const REMOVE_SUDO_FILE = 'rm -f "$HOME/.brelo-sudo-pass"';
+
+const WRITE_MS = 30_000;
+const REMOVE_MS = 15_000;
+const BEAT_MS = 60_000;
+
+/**
+ * The file lies on the box only as long as this runs. It ends with its input, so also when this program is killed, and
+ * when it hasn't heard from us for five minutes, since a server doesn't notice a broken line.
+ */
+const KEEP_SUDO_FILE = [
+  `trap '${REMOVE_SUDO_FILE}' EXIT`,
+  'umask 077',
+  // A file that is already there would keep its mode.
+  REMOVE_SUDO_FILE,
+  'IFS= read -r word',
+  `printf "%s\\n" "$word" > "$HOME/.brelo-sudo-pass" && echo ${MARK} && while read -rt 300 word; do :; done`,
+].join('; ');
 
 export class BoxAccess {
   private session: AskpassSession | undefined;
-  private hasSudoFile = false;
+  private keeper: ReturnType<typeof holdRemote> | undefined;
+  private beat: NodeJS.Timeout | undefined;
 
-  /** `fileWork` is what an earlier install still does to the file: its late removal would take the new one. */
+  /** `earlier` is what an earlier install still does to the file: its late removal would take the new one. */
   constructor(
     private readonly machine: Machine,
     readonly target: SshTarget,
-    private fileWork: Promise<unknown> = Promise.resolve(),
+    private readonly earlier: Promise<unknown> = Promise.resolve(),
   ) {}
 
   get remote(): Remote {
     return { machine: this.machine, target: this.target, env: this.session?.env };
   }
 
-  async unlock(passphrase: string): Promise<void> {
-    this.session = await createAskpassSession(passphrase, this.machine.platform);
+  /** Whether ssh has asked for a passphrase that it would need. */
+  get isLocked(): boolean {
+    return this.session?.hasAsked === true;
   }
 
-  writeSudoPass(password: string): Promise<void> {
-    return this.inTurn(async () => {
-      this.hasSudoFile = true;
-      // A file that is already there would keep its mode.
-      const script = `umask 077; rm -f ${SUDO_FILE}; cat > ${SUDO_FILE}`;
-      await execRemote(this.remote, inLoginShell(script), { stdin: password });
-    });
+  /** From here on ssh asks us. */
+  async listen(): Promise<void> {
+    const { platform, sshFolder } = this.machine;
+    const places = [tmpdir(), process.env.XDG_RUNTIME_DIR ?? '', sshFolder].filter(Boolean);
+    this.session = await createAskpassSession(places, platform);
   }
 
-  /** A removal that failed is tried again at the next call. */
-  clearSudoPass(): Promise<void> {
-    return this.inTurn(async () => {
-      if (!this.hasSudoFile) return;
-      const { code } = await execRemote(this.remote, inLoginShell(`rm -f ${SUDO_FILE}`), {
-        timeoutMs: 15_000,
+  unlock(passphrase: string): void {
+    if (this.session) this.session.passphrase = passphrase;
+  }
+
+  /** Settles when the file is there, or can't be: then the install script tells of it. */
+  async writeSudoPass(password: string): Promise<void> {
+    await this.earlier;
+    await new Promise<void>(resolve => {
+      let said = '';
+      this.keeper = holdRemote(this.remote, inLoginShell(KEEP_SUDO_FILE), password, text => {
+        said += text;
+        if (said.includes(MARK)) resolve();
       });
-      this.hasSudoFile = code !== 0;
+      this.beat = setInterval(this.keeper.write, BEAT_MS, '\n').unref();
+      this.keeper.done.then(
+        () => resolve(),
+        () => resolve(),
+      );
+      setTimeout(resolve, WRITE_MS).unref();
     });
   }
 
-  /** The file goes first, since removing it takes the key. */
+  async clearSudoPass(): Promise<void> {
+    const { keeper } = this;
+    if (!keeper) return;
+    clearInterval(this.beat);
+    keeper.endInput();
+    await Promise.race([keeper.done.catch(() => {}), sleep(REMOVE_MS, undefined, { ref: false })]);
+    keeper.kill();
+  }
+
   async release(): Promise<void> {
-    await this.clearSudoPass();
     this.forgetPassphrase();
+    await this.clearSudoPass();
   }
 
   forgetPassphrase(): void {
     this.session?.cleanup();
     this.session = undefined;
-  }
-
-  private inTurn(work: () => Promise<void>): Promise<void> {
-    const done = this.fileWork.then(work).catch(() => {});
-    this.fileWork = done;
-    return done;
   }
 }

@@ -2,20 +2,20 @@
 import { type ClaimOutcome, networkFailure } from '../../shared/claim.ts';
 import { isValidBoxToken } from '../../shared/transport.ts';
 import { claimPairing, type PersistPairing } from '../pairing.ts';
-import { execRemote, inLoginShell, type Remote } from './ssh.ts';
+import { execRemote, inLoginShell, MARK, markedAnswers, type Remote } from './ssh.ts';
 
 export async function mintAndClaim(
   remote: Remote,
   persist: PersistPairing,
   claimUrlOverride?: string,
 ): Promise<ClaimOutcome> {
-  const read = await execRemote(remote, inLoginShell('cat ~/.brelo/pairing.json'));
+  const read = await execRemote(remote, inLoginShell(`echo ${MARK}; cat ~/.brelo/pairing.json`));
   if (read.code !== 0) {
     return { ok: false, kind: 'network', message: `reading pairing file failed (exit ${read.code})` };
   }
   let file: Record<string, unknown>;
   try {
-    file = Object(JSON.parse(read.stdout));
+    file = Object(JSON.parse(markedAnswers(read.stdout)[0] ?? ''));
   } catch {
     return networkFailure();
   }

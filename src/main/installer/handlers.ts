@@ -17,7 +17,6 @@ export function registerInstallerHandlers(
 ): () => Promise<void> | undefined {
   const machine = {
     ssh: process.env.BRELO_SSH_BIN || 'ssh',
-    keyscan: process.env.BRELO_SSH_KEYSCAN_BIN || 'ssh-keyscan',
     sshFolder: join(shell.paths.home, '.ssh'),
     platform: shell.platform,
   };

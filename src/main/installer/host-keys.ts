@@ -1,20 +1,22 @@
 /**
- * Reads what ssh says of a host's key, shows the key that the host offers, and writes down exactly the one that the
- * user has seen.
+ * Reads what ssh says of a host's key, has ssh itself fetch the key that the host offers, and writes down exactly the
+ * line that the user has seen the fingerprint of.
  */
 import { createHash } from 'node:crypto';
-import { appendFile, mkdir, readFile } from 'node:fs/promises';
+import { appendFile, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Fingerprint } from '../../shared/installer.ts';
-import { sshTargetDestination } from '../../shared/ssh-target.ts';
-import { execLocal, type Remote } from './ssh.ts';
-import { probeSshG } from './ssh-config.ts';
+import { type SshTarget, sshTargetLabel } from '../../shared/ssh-target.ts';
+import { asOptions, execLocal, isUnsafeTarget, type Remote, sshArgs } from './ssh.ts';
+import { resolveTarget } from './ssh-config.ts';
 
-const KEYSCAN_TIMEOUT_MS = 20_000;
-
-type TrustOutcome =
-  | { ok: true; line: string }
-  | { ok: false; reason: 'keyscan-failed' | 'fingerprint-mismatch' | 'write-failed'; message: string };
+/** A key that isn't known yet. */
+export interface HostKey extends Fingerprint {
+  line: string;
+  /** Where ssh looks for it. */
+  knownHosts: string;
+}
 
 /** Somebody may be in between: such a key is never offered for trust. */
 export const saysKeyChanged = (stderr: string): boolean =>
@@ -23,71 +25,67 @@ export const saysKeyChanged = (stderr: string): boolean =>
 export const saysKeyUnknown = (stderr: string): boolean =>
   /Host key verification failed|authenticity of host/i.test(stderr);
 
-export function parseFingerprint(stderr: string): Fingerprint | null {
-  for (const line of stderr.split('\n')) {
-    const sha256 = /SHA256:[a-z0-9+/=]+/i.exec(line)?.[0];
-    const algo = /\b(ED25519|ECDSA|RSA|DSA)\b/i.exec(line)?.[0];
-    if (sha256 && algo) return { algo: algo.toUpperCase(), sha256 };
-  }
-  return null;
-}
-
 const computeFingerprint = (keyBase64: string): string =>
   `SHA256:${createHash('sha256').update(Buffer.from(keyBase64, 'base64')).digest('base64')}`;
-
-const fingerprintsMatch = (a: string, b: string): boolean => a.replace(/=+$/, '') === b.replace(/=+$/, '');
 
 const hostKeyAlgoLabel = (algo: string): string =>
   (/ed25519|ecdsa|rsa|dsa/i.exec(algo.replace('dss', 'dsa'))?.[0] ?? algo).toUpperCase();
 
-async function resolveKnownHostsKey({ machine, target }: Remote) {
-  if (typeof target !== 'string') return { hostname: target.host, port: target.port ?? 22 };
-  const { hostname, port } = await probeSshG(machine, target);
-  return { hostname: hostname ?? target, port: port ?? 22 };
-}
+/** No login is tried: nothing of the user's goes to a host that they haven't trusted. */
+const ONLY_THE_KEY = [
+  'BatchMode=yes',
+  'PreferredAuthentications=none',
+  'StrictHostKeyChecking=accept-new',
+  'HashKnownHosts=no',
+  'CheckHostIP=no',
+  'UpdateHostKeys=no',
+  'ControlPath=none',
+];
 
-async function scanHostKeys(remote: Remote) {
-  const { hostname, port } = await resolveKnownHostsKey(remote);
-  const args = ['-t', 'ed25519,rsa,ecdsa', ...(port === 22 ? [] : ['-p', String(port)]), '--', hostname];
-  const { code, stdout } = await execLocal(remote.machine.keyscan, args, { timeoutMs: KEYSCAN_TIMEOUT_MS });
-  const host = port === 22 ? hostname : `[${hostname}]:${port}`;
-  return (code === null ? [] : stdout.split('\n')).flatMap(line => {
-    const [, algo, key] =
-      /^[^#\s]\S*\s+((?:ssh|ecdsa)-\S+)\s+([A-Za-z0-9+/=]+)(?:\s|$)/.exec(line.trim()) ?? [];
-    return algo && key ? [{ algo, sha256: computeFingerprint(key), line: `${host} ${algo} ${key}` }] : [];
-  });
-}
-
-export async function probeOfferedFingerprint(remote: Remote): Promise<Fingerprint | null> {
-  const keys = await scanHostKeys(remote);
-  const ofKind = (kind: string) => keys.find(key => key.algo.startsWith(kind));
-  const best = ofKind('ssh-ed25519') ?? ofKind('ecdsa-') ?? ofKind('ssh-rsa') ?? keys[0];
-  return best ? { algo: hostKeyAlgoLabel(best.algo), sha256: best.sha256 } : null;
-}
-
-export async function trustHost(remote: Remote, shown: Fingerprint): Promise<TrustOutcome> {
-  const keys = await scanHostKeys(remote);
-  if (keys.length === 0) {
-    const message = `ssh-keyscan returned no keys for ${sshTargetDestination(remote.target)}.`;
-    return { ok: false, reason: 'keyscan-failed', message };
-  }
-  const line = keys.find(key => fingerprintsMatch(key.sha256, shown.sha256))?.line;
-  if (!line) {
-    const message =
-      'The key the host presented does not match the fingerprint you were shown. Do not trust this host — it may be a different machine.';
-    return { ok: false, reason: 'fingerprint-mismatch', message };
-  }
+/** As ssh would write it down, under the name that it would look for. */
+async function fetchLine(remote: Remote, jumps: string): Promise<{ line: string; stderr: string }> {
+  const folder = await mkdtemp(join(tmpdir(), 'brelo-host-key-'));
   try {
-    await appendKnownHostsLine(join(remote.machine.sshFolder, 'known_hosts'), line);
-    return { ok: true, line };
-  } catch (error) {
-    const message = `Could not write to ~/.ssh/known_hosts: ${(error as Error).message}`;
-    return { ok: false, reason: 'write-failed', message };
+    const file = join(folder, 'known_hosts');
+    const settings = [
+      ...ONLY_THE_KEY,
+      `UserKnownHostsFile="${file}"`,
+      ...(jumps ? [`ProxyJump=${jumps}`] : []),
+    ];
+    const args = [...asOptions(settings), ...sshArgs(remote, 'true')];
+    const { stderr } = await execLocal(remote.machine.ssh, args, { env: remote.env });
+    const known = await readFile(file, 'utf8').catch(() => '');
+    return { line: known.split('\n').find(Boolean) ?? '', stderr };
+  } finally {
+    await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** "user@host:port" as ssh's own settings write it. */
+function parseHop(hop: string): SshTarget {
+  const [, user, host = hop, port] = /^(?:ssh:\/\/)?(?:(.+)@)?\[?([^@[\]]+?)\]?(?::(\d+))?$/.exec(hop) ?? [];
+  return { kind: 'custom', host, ...(user && { user }), ...(port && { port: Number(port) }) };
+}
+
+/** The first unknown key on the way to a box: its own, or that of a jump host. `jumps` lead to the target. */
+export async function offeredKey(remote: Remote, jumps = '', isJump = false): Promise<HostKey | null> {
+  if (isUnsafeTarget(remote.target)) return null;
+  const { line, stderr } = await fetchLine(remote, jumps);
+  const { knownHosts, proxyJump } = await resolveTarget(remote);
+  const [, algo, key] = line.split(' ');
+  if (algo && key) {
+    const host = isJump ? { jumpHost: sshTargetLabel(remote.target) } : {};
+    return { algo: hostKeyAlgoLabel(algo), sha256: computeFingerprint(key), line, knownHosts, ...host };
+  }
+  const hops = (jumps || proxyJump).split(',').filter(Boolean);
+  const last = hops.pop();
+  if (!last || !saysKeyUnknown(stderr)) return null;
+  return offeredKey({ ...remote, target: parseHop(last) }, hops.join(','), true);
 }
 
 /** Appends as ssh itself does: every other byte stays, and so do the file's mode and a link to it. */
-async function appendKnownHostsLine(path: string, line: string): Promise<void> {
+export async function trustHost({ line, knownHosts }: HostKey): Promise<void> {
+  const path = knownHosts.replace(/^~(?=\/)/, homedir());
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const known = await readFile(path, 'latin1').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return '';

@@ -1,5 +1,4 @@
 /** One install at a time, from the checks to the claim. It lives in the host, so it outlasts a reload of the page. */
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ClaimOutcome } from '../../shared/claim.ts';
 import type {
@@ -13,7 +12,7 @@ import { isEmptySshTarget, type SshTarget, sshTargetLabel } from '../../shared/s
 import type { PersistPairing } from '../pairing.ts';
 import { BoxAccess } from './box-access.ts';
 import { mintAndClaim } from './claim.ts';
-import { trustHost } from './host-keys.ts';
+import { type HostKey, trustHost } from './host-keys.ts';
 import { type InstallSource, runInstall } from './install-run.ts';
 import { preflightBox } from './preflight.ts';
 import { isUnsafeTarget, type Machine } from './ssh.ts';
@@ -54,7 +53,7 @@ export class Installer {
   constructor(private readonly context: InstallerContext) {}
 
   listHosts() {
-    return listSshHosts(join(this.context.machine.sshFolder, 'config'));
+    return listSshHosts(this.context.machine.sshFolder);
   }
 
   state(): InstallerState {
@@ -141,29 +140,48 @@ export class Installer {
   /** Runs the checks and asks their questions. Returns what stands in the install's way. */
   private async prepare(handleId: string, access: BoxAccess): Promise<PreflightFailure[]> {
     if (isUnsafeTarget(access.target)) return [FAILURES.unsafeName];
-    const check = async () => {
-      this.preflight = await preflightBox(access.remote);
-      return this.preflight;
-    };
-    let verdict = await check();
-
-    const fingerprint = verdict.unknownHost;
-    if (fingerprint) {
-      if (!(await this.ask({ kind: 'fingerprint', handleId, fingerprint }))) return verdict.failures;
-      const trusted = await trustHost(access.remote, fingerprint);
-      if (!trusted.ok) return [{ cause: 'Could not trust this host.', action: trusted.message }];
-      verdict = await check();
+    await access.listen();
+    const trusted = new Set<string>();
+    let isUnlocked = false;
+    // A jump host may have questions of its own, before the box has its.
+    for (;;) {
+      const { verdict, hostKey } = await preflightBox(access.remote);
+      this.preflight = verdict;
+      if (hostKey && !trusted.has(hostKey.line)) {
+        trusted.add(hostKey.line);
+        const problem = await this.askForTrust(handleId, hostKey);
+        if (problem) return [problem];
+      } else if (verdict.probes.reachability === 'auth-failed' && access.isLocked) {
+        if (isUnlocked) return [FAILURES.passphrase];
+        const prompt = 'Enter the passphrase for your SSH key:';
+        const passphrase = await this.ask({ kind: 'secret', handleId, secretKind: 'passphrase', prompt });
+        if (typeof passphrase !== 'string') return [FAILURES.locked];
+        access.unlock(passphrase);
+        isUnlocked = true;
+      } else {
+        return verdict.ok ? this.askForSudo(handleId, access, verdict) : verdict.failures;
+      }
     }
+  }
 
-    if (verdict.probes.reachability === 'auth-failed') {
-      const prompt = 'Enter the passphrase for your SSH key:';
-      const passphrase = await this.ask({ kind: 'secret', handleId, secretKind: 'passphrase', prompt });
-      if (typeof passphrase !== 'string') return verdict.failures;
-      await access.unlock(passphrase);
-      verdict = await check();
+  private async askForTrust(handleId: string, key: HostKey): Promise<PreflightFailure | undefined> {
+    const { algo, sha256, jumpHost, knownHosts } = key;
+    const fingerprint = { algo, sha256, ...(jumpHost && { jumpHost }) };
+    if (!(await this.ask({ kind: 'fingerprint', handleId, fingerprint }))) return FAILURES.trust;
+    try {
+      await trustHost(key);
+    } catch (error) {
+      const action = `Could not write to ${knownHosts}: ${(error as Error).message}`;
+      return { cause: 'Could not trust this host.', action };
     }
-    if (!verdict.ok) return verdict.failures;
+    return undefined;
+  }
 
+  private async askForSudo(
+    handleId: string,
+    access: BoxAccess,
+    verdict: PreflightResult,
+  ): Promise<PreflightFailure[]> {
     // Only a public address takes root.
     if (verdict.probes.sudoAccess === 'password' && verdict.ingressMode === 'public-tls') {
       const prompt = `Administrator password needed on ${sshTargetLabel(access.target)}`;

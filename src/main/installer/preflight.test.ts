@@ -30,9 +30,10 @@ test.each<[platform: string, sshAdd: string, key: string, advice: (keyof typeof 
       writeFileSync(join(folder, name), text, { mode: 0o755 });
     vi.stubEnv('PATH', folder);
 
-    const machine = { ssh: 'ssh', keyscan: 'ssh', sshFolder: folder, platform };
-    const [refusal, _unknownSystem, ...rest] = (await preflightBox({ machine, target: 'prod' })).failures;
-    expect(refusal).toBe(FAILURES.authentication);
+    const machine = { ssh: 'ssh', sshFolder: folder, platform };
+    const { verdict } = await preflightBox({ machine, target: { kind: 'custom', host: 'prod', port: 22 } });
+    const [refusal, ...rest] = verdict.failures;
+    expect(refusal?.action).toContain('`ssh-copy-id -p 22 prod`');
     expect(rest).toEqual(advice.map(name => FAILURES[name]));
   },
 );

@@ -2,49 +2,71 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PreflightResult, PreflightProbes as Probes } from '../../shared/installer.ts';
-import { parseFingerprint, probeOfferedFingerprint, saysKeyChanged, saysKeyUnknown } from './host-keys.ts';
-import { execLocal, execRemote, inLoginShell, type Machine, type Remote } from './ssh.ts';
+import { REMOVE_SUDO_FILE } from './box-access.ts';
+import { type HostKey, offeredKey, saysKeyChanged, saysKeyUnknown } from './host-keys.ts';
+import {
+  execLocal,
+  execRemote,
+  inLoginShell,
+  MARK,
+  type Machine,
+  markedAnswers,
+  type Remote,
+} from './ssh.ts';
 import { classifyPreflight } from './verdict.ts';
 
-export async function preflightBox(remote: Remote): Promise<PreflightResult> {
-  const [reach, os, sudoAccess, tailscale, clockSkewSeconds, alreadyInstalled, windowsAgent, keyFormat] =
-    await Promise.all([
-      probeReachability(remote),
-      probeOs(remote),
-      probeSudo(remote),
-      probeTailscale(remote),
-      probeClock(remote),
-      probeAuthFile(remote),
-      probeWindowsAgent(remote.machine),
-      probeKeyFormat(remote.machine),
-    ]);
-  const box = { os, sudoAccess, tailscale, clockSkewSeconds, alreadyInstalled };
-  return classifyPreflight({ ...reach, ...box, windowsAgent, keyFormat });
+/** What the box is asked, in one connection. What might hang comes last. */
+const QUESTIONS = [
+  'uname -s; uname -m; uname -r',
+  'date -u +%s',
+  'test -f ~/.brelo/auth.json && echo INSTALLED',
+  'if [ "$(id -u)" = 0 ]; then echo root; elif ! command -v sudo >/dev/null 2>&1; then echo none; ' +
+    'elif sudo -n true 2>/dev/null; then echo nopasswd; else echo password; fi',
+  'command -v tailscale >/dev/null 2>&1 && tailscale status --json 2>/dev/null',
+];
+/** An install of an earlier version may have left its password. */
+const ASK_ALL = inLoginShell(
+  [REMOVE_SUDO_FILE, ...QUESTIONS.map(question => `echo ${MARK}; ${question}`)].join('; '),
+);
+const PATIENCE_MS = 30_000;
+
+/** `hostKey` has to be trusted first. */
+export async function preflightBox(
+  remote: Remote,
+): Promise<{ verdict: PreflightResult; hostKey: HostKey | null }> {
+  const here = Math.floor(Date.now() / 1000);
+  const [{ stdout, stderr }, windowsAgent, keyFormat] = await Promise.all([
+    execRemote(remote, ASK_ALL, { timeoutMs: PATIENCE_MS }),
+    probeWindowsAgent(remote.machine),
+    probeKeyFormat(remote.machine),
+  ]);
+  const answers = markedAnswers(stdout);
+  const [system = '', clock = '', installed, sudo, tailscale = ''] = answers;
+  const hostKey =
+    answers.length === 0 && !saysKeyChanged(stderr) && saysKeyUnknown(stderr)
+      ? await offeredKey(remote)
+      : null;
+  const probes: Probes = {
+    reachability: answers.length > 0 ? 'ok' : hostKey ? 'unknown-host' : reasonIn(stderr),
+    hostFingerprint: hostKey,
+    os: readSystem(system),
+    sudoAccess: sudo === 'root' || sudo === 'nopasswd' || sudo === 'password' ? sudo : 'none',
+    tailscale: readTailscale(tailscale),
+    clockSkewSeconds: /^\d+$/.test(clock) ? here - Number(clock) : 0,
+    alreadyInstalled: installed === 'INSTALLED',
+    windowsAgent,
+    keyFormat,
+  };
+  return { verdict: classifyPreflight(probes, remote.target), hostKey };
 }
 
-/** What the script printed, or "" when it failed. */
-async function ask(remote: Remote, script: string): Promise<string> {
-  const { code, stdout } = await execRemote(remote, inLoginShell(script), { timeoutMs: 10_000 });
-  return code === 0 ? stdout.trim() : '';
+function reasonIn(stderr: string): Probes['reachability'] {
+  if (saysKeyChanged(stderr)) return 'changed-key';
+  const isRefused = /Permission denied|publickey|Too many authentication failures/i.test(stderr);
+  return isRefused && !saysKeyUnknown(stderr) ? 'auth-failed' : 'unreachable';
 }
 
-async function probeReachability(remote: Remote): Promise<Pick<Probes, 'reachability' | 'hostFingerprint'>> {
-  const command = inLoginShell('command -v true >/dev/null 2>&1 && echo ok || echo no-true');
-  const { code, stdout, stderr } = await execRemote(remote, command, { timeoutMs: 15_000 });
-  const plain = (reachability: Probes['reachability']) => ({ reachability, hostFingerprint: null });
-  if (saysKeyChanged(stderr)) return plain('changed-key');
-  if (code === 0 && stdout.trim() === 'ok') return plain('ok');
-  const sshFailed = code === 255 || code === null;
-  const isUnknown = sshFailed && saysKeyUnknown(stderr);
-  const hostFingerprint =
-    parseFingerprint(stderr) ?? (isUnknown ? await probeOfferedFingerprint(remote) : null);
-  if (hostFingerprint) return { reachability: 'unknown-host', hostFingerprint };
-  const isRefused = sshFailed && !isUnknown && /Permission denied|publickey/i.test(stderr);
-  return plain(isRefused ? 'auth-failed' : 'unreachable');
-}
-
-async function probeOs(remote: Remote): Promise<Probes['os']> {
-  const answer = await ask(remote, 'uname -s; uname -m; uname -r');
+function readSystem(answer: string): Probes['os'] {
   const [kernel, machine, release] = answer.split('\n').map(line => line.trim());
   return {
     id: kernel === 'Linux' ? 'linux' : kernel === 'Darwin' ? 'darwin' : 'unknown',
@@ -53,19 +75,9 @@ async function probeOs(remote: Remote): Promise<Probes['os']> {
   };
 }
 
-async function probeSudo(remote: Remote): Promise<Probes['sudoAccess']> {
-  const answer = await ask(
-    remote,
-    'if [ "$(id -u)" = 0 ]; then echo root; elif ! command -v sudo >/dev/null 2>&1; then echo none; ' +
-      'elif sudo -n true 2>/dev/null; then echo nopasswd; else echo password; fi',
-  );
-  return answer === 'root' || answer === 'nopasswd' || answer === 'password' ? answer : 'none';
-}
-
-async function probeTailscale(remote: Remote): Promise<Probes['tailscale']> {
-  const script = 'command -v tailscale >/dev/null 2>&1 || exit 1; tailscale status --json 2>/dev/null';
+function readTailscale(answer: string): Probes['tailscale'] {
   try {
-    const status = JSON.parse(await ask(remote, script));
+    const status = JSON.parse(answer);
     const addresses: unknown[] = status.BackendState === 'Running' ? status.Self.TailscaleIPs : [];
     const ipv4 = addresses.map(String).find(address => /^\d{1,3}(\.\d{1,3}){3}$/.test(address)) ?? null;
     return { running: ipv4 !== null, ipv4 };
@@ -73,15 +85,6 @@ async function probeTailscale(remote: Remote): Promise<Probes['tailscale']> {
     return { running: false, ipv4: null };
   }
 }
-
-async function probeClock(remote: Remote): Promise<number> {
-  const here = Math.floor(Date.now() / 1000);
-  const answer = await ask(remote, 'date -u +%s');
-  return /^\d+$/.test(answer) ? here - Number(answer) : 0;
-}
-
-const probeAuthFile = async (remote: Remote): Promise<boolean> =>
-  (await ask(remote, 'test -f ~/.brelo/auth.json && echo INSTALLED || echo FRESH')) === 'INSTALLED';
 
 async function probeWindowsAgent({ platform }: Machine): Promise<Probes['windowsAgent']> {
   if (platform !== 'win32') return 'not-windows';

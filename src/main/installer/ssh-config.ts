@@ -1,18 +1,57 @@
 /** What the user's SSH configuration says about hosts. */
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
+import { dirname, join, parse, resolve, sep } from 'node:path';
 import type { SshHostEntry } from '../../shared/installer.ts';
-import { execLocal, type Machine } from './ssh.ts';
+import { sshTargetDestination, sshTargetExtraArgs } from '../../shared/ssh-target.ts';
+import { execLocal, type Remote } from './ssh.ts';
 
-export const listSshHosts = (path: string): Promise<SshHostEntry[]> =>
-  readFile(path, 'utf8').then(parseSshConfig, () => []);
+/** As deep as ssh itself follows. */
+const INCLUDE_DEPTH = 16;
 
-function parseSshConfig(text: string): SshHostEntry[] {
-  return text.split(/\r?\n/).flatMap(line => {
-    const rest = /^=?\s*host[ \t]+=?(.*)$/i.exec(stripInlineComment(line).trim())?.[1] ?? '';
-    const patterns = tokenizeHostArgs(rest).filter(pattern => pattern !== '*');
-    const [alias] = patterns;
-    return alias === undefined ? [] : [{ alias, patterns }];
-  });
+/** The hosts of the user's file and of those that it includes, in ssh's order. */
+export async function listSshHosts(sshFolder: string, file = 'config', depth = 0): Promise<SshHostEntry[]> {
+  const text = await readFile(resolve(sshFolder, file), 'utf8').catch(() => '');
+  const entries: SshHostEntry[] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const [, keyword, rest = ''] =
+      /^(host|include)(?:[ \t]+=?|=)(.*)$/i.exec(stripInlineComment(line).trim()) ?? [];
+    if (!keyword) continue;
+    const words = tokenizeHostArgs(rest);
+    if (keyword.toLowerCase() === 'include') {
+      if (depth === INCLUDE_DEPTH) continue;
+      for (const word of words) {
+        for (const path of await filesLike(resolve(sshFolder, word.replace(/^~/, dirname(sshFolder)))))
+          entries.push(...(await listSshHosts(sshFolder, path, depth + 1)));
+      }
+    } else {
+      const patterns = words.filter(pattern => pattern !== '*');
+      const [alias] = patterns;
+      if (alias !== undefined) entries.push({ alias, patterns });
+    }
+  }
+  return entries;
+}
+
+/** The paths that a pattern with "*" and "?" names. */
+async function filesLike(pattern: string): Promise<string[]> {
+  let found = [parse(pattern).root];
+  for (const part of pattern.slice(found[0]!.length).split(sep)) {
+    if (!/[*?]/.test(part)) {
+      found = found.map(folder => join(folder, part));
+      continue;
+    }
+    const escaped = part.replace(/[.+^${}()|[\]\\]/g, '\\$&');
+    const like = new RegExp(`^(?!\\.)${escaped.replaceAll('*', '.*').replaceAll('?', '.')}$`);
+    const lists = found.map(async folder => {
+      const names = await readdir(folder).catch(() => []);
+      return names
+        .filter(name => like.test(name))
+        .sort()
+        .map(name => join(folder, name));
+    });
+    found = (await Promise.all(lists)).flat();
+  }
+  return found;
 }
 
 /** Everything before the first "#" that is neither escaped nor quoted. */
@@ -24,13 +63,17 @@ const tokenizeHostArgs = (text: string): string[] =>
     .map(word => word.replace(/(\\.)|"/g, '$1'))
     .filter(Boolean);
 
-/** Where ssh itself would connect for this alias. */
-export async function probeSshG(machine: Machine, alias: string) {
-  const { code, stdout } = await execLocal(machine.ssh, ['-G', '--', alias], { timeoutMs: 10_000 });
-  const settings = code === 0 ? stdout : '';
-  const port = Number(/^port[ \t]+(\d+)\s*$/m.exec(settings)?.[1]);
+/** Where ssh itself would look for the target's key, and the hosts that it would go through. */
+export async function resolveTarget({ machine, target }: Remote) {
+  const args = ['-G', ...sshTargetExtraArgs(target), '--', sshTargetDestination(target)];
+  const { stdout } = await execLocal(machine.ssh, args, { timeoutMs: 10_000 });
+  const settingOf = (name: string) => new RegExp(`^${name}[ \\t]+(\\S.*)$`, 'm').exec(stdout)?.[1]?.trim();
+  const proxyJump = settingOf('proxyjump') ?? '';
   return {
-    hostname: /^hostname[ \t]+(\S.*)$/m.exec(settings)?.[1]?.trim() ?? null,
-    port: port >= 1 && port <= 65535 ? port : null,
+    // Several are told without quotes, but each begins as a whole path does.
+    knownHosts:
+      settingOf('userknownhostsfile')?.split(/\s+(?=[/~]|[a-z]:)/i)[0] ??
+      join(machine.sshFolder, 'known_hosts'),
+    proxyJump: proxyJump === 'none' ? '' : proxyJump,
   };
 }

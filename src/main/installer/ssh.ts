@@ -5,7 +5,6 @@ import { type SshTarget, sshTargetDestination, sshTargetExtraArgs } from '../../
 /** What the installer uses of this machine. */
 export interface Machine {
   ssh: string;
-  keyscan: string;
   /** The user's ".ssh". */
   sshFolder: string;
   platform: string;
@@ -32,6 +31,8 @@ interface RunOptions {
   timeoutMs?: number;
   stdin?: string;
   env?: Record<string, string>;
+  /** The program's input stays open after `stdin`, until `endInput`. */
+  keepsInput?: boolean;
 }
 
 /** A shared connection outlives its ssh and keeps the outputs open: they are read no longer than this. */
@@ -41,13 +42,25 @@ const DRAIN_MS = 1000;
 export const isUnsafeTarget = (target: SshTarget): boolean =>
   /(^|[@\s])-|[\p{Cc}`$;&|<>(){}'"]/u.test(sshTargetDestination(target));
 
-function buildArgs({ target, env }: Remote, command: string, forceTty = false): string[] {
-  // Where ssh may ask, it would also send the key's passphrase to the server as the account's password.
-  const asking = env ? ['PasswordAuthentication=no', 'KbdInteractiveAuthentication=no'] : ['BatchMode=yes'];
+/** Of the user's settings all hold but these, which would change what a command does or what ssh says of it. */
+const PLAIN = [
+  'ConnectTimeout=10',
+  'RemoteCommand=none',
+  'PermitLocalCommand=no',
+  'ClearAllForwardings=yes',
+  'LogLevel=INFO',
+  'VisualHostKey=no',
+];
+/** Where ssh may ask, it would also send the key's passphrase to the server as the account's password. */
+const ASKING = ['PasswordAuthentication=no', 'KbdInteractiveAuthentication=no'];
+
+export const asOptions = (settings: string[]): string[] => settings.flatMap(setting => ['-o', setting]);
+
+export function sshArgs({ target, env }: Remote, command: string, terminal: '-T' | '-tt' = '-T'): string[] {
   return [
-    ...['ConnectTimeout=10', ...asking].flatMap(option => ['-o', option]),
+    ...asOptions([...PLAIN, ...(env ? ASKING : ['BatchMode=yes'])]),
     ...sshTargetExtraArgs(target),
-    ...(forceTty ? ['-tt'] : []),
+    terminal,
     '--',
     sshTargetDestination(target),
     command,
@@ -57,16 +70,23 @@ function buildArgs({ target, env }: Remote, command: string, forceTty = false): 
 function launch(
   program: string,
   args: string[],
-  { stdin, env }: RunOptions,
+  { stdin, env, keepsInput }: RunOptions,
   onOutput: (text: string, from: 'stdout' | 'stderr') => void,
 ) {
+  const isWindows = process.platform === 'win32';
   const child = spawn(program, args, {
     stdio: [stdin === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
-    env: { ...process.env, ...env },
+    env: { ...process.env, SSH_ASKPASS_REQUIRE: 'never', ...env },
+    // A jump host's ssh would ask its questions in the terminal that we were started from.
+    detached: !isWindows,
     windowsHide: true,
   });
   // A process that ends without reading says so by its exit code.
-  child.stdin?.on('error', () => {}).end(`${stdin}\n`);
+  child.stdin?.on('error', () => {});
+  const write = (text: string) => void child.stdin?.write(text);
+  write(`${stdin}\n`);
+  const endInput = () => void child.stdin?.end();
+  if (!keepsInput) endInput();
   for (const from of ['stdout', 'stderr'] as const) {
     child[from]?.setEncoding('utf8').on('data', text => onOutput(text, from));
   }
@@ -75,7 +95,7 @@ function launch(
     child.on('close', (code, signal) => resolve({ code, signal }));
     child.on('exit', (code, signal) => setTimeout(resolve, DRAIN_MS, { code, signal }).unref());
   });
-  return { done, kill: () => void (child.killed || child.kill('SIGTERM')) };
+  return { done, write, endInput, kill: () => void (child.killed || child.kill('SIGTERM')) };
 }
 
 /** Whatever becomes of the program is a result. */
@@ -101,11 +121,35 @@ export function execLocal(program: string, args: string[], options: RunOptions =
 }
 
 export const execRemote = (remote: Remote, command: string, options: Omit<RunOptions, 'env'> = {}) =>
-  execLocal(remote.machine.ssh, buildArgs(remote, command), { ...options, env: remote.env });
+  execLocal(remote.machine.ssh, sshArgs(remote, command), { ...options, env: remote.env });
 
 /** A long command in a terminal of its own, so that it ends with the connection. */
 export const streamRemote = (remote: Remote, command: string, onOutput: (text: string) => void) =>
-  launch(remote.machine.ssh, buildArgs(remote, command, true), { env: remote.env }, onOutput);
+  launch(remote.machine.ssh, sshArgs(remote, command, '-tt'), { env: remote.env }, onOutput);
+
+/** A command that is told by the end of its input that we have ended, even when we were killed. */
+export const holdRemote = (
+  remote: Remote,
+  command: string,
+  stdin: string,
+  onOutput: (text: string) => void,
+) =>
+  launch(
+    remote.machine.ssh,
+    sshArgs(remote, command),
+    { env: remote.env, stdin, keepsInput: true },
+    onOutput,
+  );
+
+/** Stands before each answer, since a login shell may have words of its own. */
+export const MARK = '@brelo@';
+
+/** What the command has printed after each mark. */
+export const markedAnswers = (output: string): string[] =>
+  output
+    .split(MARK)
+    .slice(1)
+    .map(answer => answer.trim());
 
 export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
 

@@ -1,5 +1,6 @@
 /** Whether a box can take the install, and if not, what the user can do about it. */
 import type { PreflightFailure, PreflightProbes, PreflightResult } from '../../shared/installer.ts';
+import { type SshTarget, sshTargetDestination, sshTargetExtraArgs } from '../../shared/ssh-target.ts';
 
 const CLOCK_SKEW_FAIL_SECONDS = 60;
 
@@ -21,9 +22,13 @@ export const FAILURES = {
     cause: 'Could not connect to the host over SSH.',
     action: 'Check the alias resolves, the server is reachable, and SSH is running on the expected port.',
   },
-  authentication: {
-    cause: 'SSH key authentication was rejected.',
-    action: "Make sure your key is loaded (ssh-add) and listed in the server's ~/.ssh/authorized_keys.",
+  locked: {
+    cause: 'Your SSH key is locked.',
+    action: 'Try again with its passphrase, or run `ssh-add` first.',
+  },
+  passphrase: {
+    cause: "Your SSH key couldn't be unlocked.",
+    action: 'The passphrase may be wrong. Try again.',
   },
   putty: {
     cause: 'PuTTY-format key detected.',
@@ -45,13 +50,18 @@ export const FAILURES = {
   },
 } satisfies Record<string, PreflightFailure>;
 
-export function classifyPreflight(probes: PreflightProbes): PreflightResult {
-  const failures = failuresOf(probes);
+export function classifyPreflight(probes: PreflightProbes, target: SshTarget): PreflightResult {
+  const failures = failuresOf(probes, target);
   const unknownHost = probes.reachability === 'unknown-host' ? probes.hostFingerprint : null;
   return { ok: failures.length === 0, ingressMode: decideIngressMode(probes), probes, failures, unknownHost };
 }
 
-function failuresOf(probes: PreflightProbes): PreflightFailure[] {
+const noAcceptedKey = (target: SshTarget): PreflightFailure => ({
+  cause: 'This server accepts none of your SSH keys.',
+  action: `Add one from a terminal: \`${['ssh-copy-id', ...sshTargetExtraArgs(target), sshTargetDestination(target)].join(' ')}\`. If you have none yet, \`ssh-keygen\` makes one.`,
+});
+
+function failuresOf(probes: PreflightProbes, target: SshTarget): PreflightFailure[] {
   const { reachability, os, keyFormat, windowsAgent } = probes;
   if (reachability === 'unknown-host') return [FAILURES.trust];
   if (reachability === 'changed-key') return [FAILURES.changedKey];
@@ -60,8 +70,8 @@ function failuresOf(probes: PreflightProbes): PreflightFailure[] {
   const skew = Math.abs(probes.clockSkewSeconds);
   return [
     reachability === 'unreachable' && FAILURES.unreachable,
-    isRefused && FAILURES.authentication,
-    !isSupported && unsupported(os),
+    isRefused && noAcceptedKey(target),
+    reachability === 'ok' && !isSupported && unsupported(os),
     skew > CLOCK_SKEW_FAIL_SECONDS && {
       cause: `Server clock is off by ${skew}s.`,
       action: "Certificate issuance and OAuth will fail. Sync the server's time, then try again.",

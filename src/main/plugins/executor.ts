@@ -83,9 +83,20 @@ async function runOne(
   await postDone(config, id, report);
 }
 
+/** The configuration as long as it is paired with today's box, and none from the first look after that. */
+function whilePairedAsNow(config: ConfigGetter): ConfigGetter {
+  const { boxId } = config();
+  let left = false;
+  return () => {
+    left ||= config().boxId !== boxId;
+    return left ? { projects: [] } : config();
+  };
+}
+
 /** The switch counts at this moment only: a change takes effect at the next start. */
-export function startCapExecutor(config: ConfigGetter, machine: Machine): { stop(): void } {
-  if (config().pluginsEnabled !== true) return { stop: () => {} };
+export function startCapExecutor(live: ConfigGetter, machine: Machine): { stop(): void } {
+  if (live().pluginsEnabled !== true) return { stop: () => {} };
+  const config = whilePairedAsNow(live);
   const folder = join(machine.home, PLUGINS_DIR);
   try {
     mkdirSync(folder, { recursive: true });

@@ -11,6 +11,7 @@ test.each([
   ['err_updater_invalid_update_info: no signature', 'feed'],
   ['read-only file system', 'permission'],
   ['the disk is readonly', 'permission'],
+  ['The disk is full', 'space'],
 ])('the error %j is %s', (text, kind) => {
   expect(classifyUpdateError(text)).toBe(kind);
 });

@@ -8,7 +8,7 @@ import { answerPage } from '../operations.ts';
 const FIRST_CHECK_MS = 5_000;
 const CHECK_PERIOD_MS = 6 * 60 * 60_000;
 
-type UpdateErrorClass = 'feed' | 'integrity' | 'permission' | 'transient';
+type UpdateErrorClass = 'feed' | 'integrity' | 'permission' | 'space' | 'transient';
 
 const FEED_PATTERNS =
   /zip file not provided|ERR_UPDATER_ZIP_FILE_NOT_FOUND|no files provided|ERR_UPDATER_NO_FILES_PROVIDED|ERR_UPDATER_INVALID_UPDATE_INFO|cannot parse update info/i;
@@ -21,12 +21,14 @@ const ERROR_MESSAGES: Record<UpdateErrorClass, string> = {
     "An update was downloaded but failed its integrity check, so it wasn't installed. Download the latest version manually.",
   permission:
     "An update is ready but couldn't be installed — Brelo UI doesn't have permission to replace itself. Move the app to /Applications and try again.",
+  space: "The disk is full, so the update wasn't installed. Make room and try again.",
   transient: "Couldn't check for updates.",
 };
 
 export function classifyUpdateError(text: string): UpdateErrorClass {
   if (FEED_PATTERNS.test(text)) return 'feed';
   if (INTEGRITY_PATTERNS.test(text)) return 'integrity';
+  if (text === 'The disk is full') return 'space';
   return PERMISSION_PATTERNS.test(text) ? 'permission' : 'transient';
 }
 

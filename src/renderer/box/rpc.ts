@@ -66,7 +66,8 @@ export async function fetchWithTimeout(
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    return await fetch(url, { ...request, signal: abort.signal });
+    // What the box says is kept in no cache, which would outlive the application.
+    return await fetch(url, { cache: 'no-store', ...request, signal: abort.signal });
   } finally {
     clearTimeout(timer);
   }

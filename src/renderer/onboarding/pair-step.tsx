@@ -4,6 +4,7 @@ import { getBreloPreload } from '../foundation/bridge.ts';
 import { savedServer } from '../foundation/credentials.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { parsePairPayload } from '../rules/pairing.ts';
+import { LockedPairing } from './install/locked-pairing.tsx';
 import { SshInstallStep } from './install/ssh-install-step.tsx';
 import { ManualPairPanel } from './manual-pair-panel.tsx';
 
@@ -30,6 +31,12 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
     useStore.getState().setPendingPairLink(null);
     setManual(false);
   };
+
+  // The host keeps a token whose key it can't get, and gives none.
+  const isLocked = useStore(({ serverUrl, boxId, boxToken }) => Boolean(serverUrl && boxId && !boxToken));
+  const [pairsAnew, setPairsAnew] = useState(false);
+  if (installer && isLocked && !pairsAnew && !hasLink)
+    return <LockedPairing bridge={installer} onPairAnew={() => setPairsAnew(true)} />;
 
   return (
     <>

@@ -100,7 +100,7 @@ test("a late answer doesn't undo what another device has set since", async () =>
   await click('Light');
   await held.arrived();
   changeElsewhere(box, { theme: 'dark' });
-  await waitFor(() => expect(useStore.getState().theme).toBe('dark'));
+  await waitFor(() => expect(useStore.getState().boxConfig.theme).toBe('dark'));
   held.end();
   await waitFor(() => expect(pressed('Theme')).toBe('Dark'));
 });

@@ -1,5 +1,13 @@
-/** Runs in every frame, out of its content's reach. A frame gets no bridge: it only loses the browser's keys and menu. */
+/**
+ * Runs in every frame, out of its content's reach. A frame gets no bridge: it only loses the browser's keys and menu, and
+ * the keys that were meant for somebody else.
+ */
 import { guardInput } from './guard-input.ts';
+import { hearOnlyMeantKeys } from './meant-keys.ts';
 
 // Before the content hears of them, since it may do with an event whatever it likes.
-if (window !== window.top) guardInput((type, act) => window.addEventListener(type, act, true), false);
+if (window !== window.top) {
+  // The browser's own PDF viewer passes the focus among its frames.
+  if (location.protocol !== 'chrome-extension:') hearOnlyMeantKeys();
+  guardInput((type, act) => window.addEventListener(type, act, true), false);
+}

@@ -2,6 +2,7 @@
  * Runs beside the page in a world of its own, where alone the host can be reached. It passes on what
  * the bridge says and does for the host what only a page can do.
  */
+import { takeFocusBack } from './meant-keys.ts';
 import { isOurPage } from './own-page.ts';
 import { restCaret } from './rest-caret.ts';
 import type { FromPage, IsolatedWorld } from './wire.ts';
@@ -125,4 +126,5 @@ if (isOurPage() && world.breloSend) {
   world.breloWorld = connect(world.breloSend);
   delete world.breloSend;
   restCaret();
+  takeFocusBack();
 }

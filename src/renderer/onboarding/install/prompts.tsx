@@ -25,7 +25,12 @@ export function TrustPrompt({ fingerprint, onAnswer }: TrustPromptProps) {
       <h3 ref={heading} tabIndex={-1}>
         Trust this host?
       </h3>
-      <p>The host's identity can't be verified yet. Its {fingerprint.algo} key fingerprint is:</p>
+      <p>
+        {fingerprint.jumpHost
+          ? `The way to your server leads through ${fingerprint.jumpHost}, whose identity can't be verified yet.`
+          : "The host's identity can't be verified yet."}{' '}
+        Its {fingerprint.algo} key fingerprint is:
+      </p>
       <code className={styles.fingerprint}>{fingerprint.sha256}</code>
       <p className={styles.note}>
         Only trust this if you recognize the fingerprint (for example, from your VPS console). The key is

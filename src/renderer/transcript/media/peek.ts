@@ -39,7 +39,8 @@ export type PeekFetch = (path: string, request: PeekRequest) => Promise<Response
 
 const peekUrl = (path: string): string => `${serverBase()}/api/peek?path=${encodeURIComponent(path)}`;
 
-const fetchFromBox: PeekFetch = async (path, request) => fetch(peekUrl(path), request);
+const fetchFromBox: PeekFetch = async (path, request) =>
+  fetch(peekUrl(path), { cache: 'no-store', ...request });
 let peekFetch = fetchFromBox;
 
 /** Lets something else answer in the box's place; null brings the box back. */

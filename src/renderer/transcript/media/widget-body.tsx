@@ -17,6 +17,8 @@ export const WidgetBody = memo(function WidgetBody({ entry: { state, meta } }: {
           <DegradedBox label="The widget failed to load" />
         ) : url ? (
           <iframe
+            // A frame stays at its first address.
+            key={url}
             src={url}
             title={title ?? 'Widget'}
             sandbox="allow-scripts"
