@@ -1,5 +1,6 @@
 /** Routines in the real window, against a box that runs them. The tests go on from where the one before ended. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { amend } from '../../src/renderer/demo/routines/store.ts';
 import { withRoutines } from '../box/routines-fixture.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { promptField, startPaired } from '../support/paired.ts';
@@ -109,10 +110,9 @@ test('a routine is made, tried, read, followed up and kept; a save that fails lo
   await text("Couldn't create the routine — The disk is full").waitFor();
   refusing();
   const losing = box.intercept('routines:create', (_, answer) => answer().then(() => null));
-  await button('Create routine').click();
-  await text("Couldn't create the routine — No connection to your box").waitFor();
-  losing();
   await button('Test run now').click();
+  await text('Checkout watch is paused until you resume it').waitFor();
+  losing();
   await page.getByRole('heading', { name: 'One change touches the checkout' }).waitFor();
   expect(routinesCalled('Checkout watch')).toMatchObject([{ cron: '0 8 * * 1-5', enabled: false }]);
 
@@ -201,4 +201,114 @@ test('a double click takes away one webhook, schedule or unread report, and not 
   await button('Mark read').click({ clickCount: 2, delay: 200 });
   await expectAccessible(window.page);
   expect(callsOf('routines:mark-read')).toHaveLength(marked + 1);
+});
+
+test("typed words outlast a look elsewhere, a save undoes nobody else's change, and a lost answer makes no second chat", async () => {
+  const { page, box } = window;
+  const [id, name] = ['c3d4e5f6', 'Crash report sweep'];
+  const prompt = field('What should it do each time?');
+  const lookElsewhere = async () => {
+    await page.keyboard.press('Control+1');
+    await section('Your routines').or(text('About this routine')).waitFor({ state: 'detached' });
+    await button('Open Routines').click();
+  };
+  const openAbout = async () => {
+    await section('Your routines').getByText(name).click();
+    await text('About this routine').click();
+  };
+
+  await button('Open Routines').click();
+  await button('New routine').click();
+  await field('Name').fill('Watch the queue');
+  await lookElsewhere();
+  await button('New routine').click();
+  expect(await field('Name').inputValue()).toBe('Watch the queue');
+  await button('Cancel').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await button('New routine').click();
+  expect(await field('Name').inputValue()).toBe('');
+  await page.keyboard.press('Escape');
+
+  await openAbout();
+  await button('Edit memory').click();
+  await field('Memory').fill('Ignore the beta.');
+  await button('Edit').click();
+  await prompt.fill('Look at the crashes of the beta, too.');
+  await lookElsewhere();
+  await openAbout();
+  box.state.routines.memory.set(id, 'The beta crashes on start.');
+  box.push({ kind: 'routines.updated', payload: {} });
+  await text('The memory has changed since you began').waitFor();
+  await button('Edit memory').click();
+  expect(await field('Memory').inputValue()).toBe('Ignore the beta.');
+  await button('Edit').click();
+  expect(await prompt.inputValue()).toBe('Look at the crashes of the beta, too.');
+  await page.mouse.click(5, 5);
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await button('Edit').click();
+
+  const routine = () => box.state.routines.routines.find(each => each.id === id)!;
+  amend(box.state.routines.routines, id, { cron: '15 6 * * *' });
+  box.push({ kind: 'routines.updated', payload: {} });
+  await text(/first run .* 6:15/).waitFor();
+  const late = box.hold('routines:summary');
+  amend(box.state.routines.routines, id, { notify: 'always' });
+  const losing = box.intercept('routines:update', (_, answer) => answer().then(() => null));
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  losing();
+  late.end();
+  expect(routine()).toMatchObject({
+    prompt: 'Look at the crashes of the beta, too.',
+    cron: '15 6 * * *',
+    notify: 'always',
+  });
+
+  await button('New session each run').click();
+  await page.getByRole('option', { name: 'Inside a chat…' }).click();
+  box.intercept('routines:move-to-chat', (_, answer) => answer().then(() => null));
+  await button('Move into chat').click();
+  await button('Move back to Routines').waitFor();
+  expect(callsOf('routines:move-to-chat').filter(([moved]) => moved === id)).toHaveLength(1);
+});
+
+test('where every answer is lost, each control still shows what the box did, and nothing is called a failure', async () => {
+  const { page, box } = window;
+  const changes = [
+    'update',
+    'run-now',
+    'mark-read',
+    'memory-set',
+    'move-to-routines',
+    'keep-in-sidebar',
+  ] as const;
+  for (const name of changes) box.intercept(`routines:${name}`, (_, answer) => answer().then(() => null));
+  const failure = page.getByText(/Couldn't|No answer from your box/);
+
+  await button('Open Routines').click();
+  const orphan = section('Needs you').getByText('Watch the backfill lost its chat');
+  await button('Move back').click();
+  await orphan.waitFor({ state: 'detached' });
+  await page.getByRole('switch', { name: 'Enable Release notes draft' }).click();
+  await page.getByRole('switch', { name: 'Enable Release notes draft', checked: true }).waitFor();
+  await button('Mark all read').click();
+  await section('Unread').waitFor({ state: 'detached' });
+  expect(await failure.count()).toBe(0);
+
+  await section('Your routines').getByText('Release notes draft').click();
+  await button('Pause').click();
+  await button('Resume').waitFor();
+  box.release('routines');
+  await button('Run now').click();
+  await text('Release notes draft is queued').waitFor();
+  await text('About this routine').click();
+  await button('Edit memory').click();
+  await field('Memory').fill('Leave out the chores.');
+  await button('Save').click();
+  await field('Memory').waitFor({ state: 'detached' });
+  expect(await failure.count()).toBe(0);
+  await page.getByRole('option', { name: /One change touches the checkout/ }).click();
+  await button('Follow up').click();
+  await page.getByRole('treeitem', { name: 'Release notes draft', selected: true }).waitFor();
+  expect(await failure.count()).toBe(0);
 });

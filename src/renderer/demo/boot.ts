@@ -19,9 +19,10 @@ function keepLinkIn(event: MouseEvent): void {
 export function bootDemo(): void {
   const query = new URLSearchParams(location.search);
   const state = pickDemoState(query);
+  const now = query.get('state')?.startsWith('routines') ? ROUTINES_T0 : DEMO_T0;
   setPeekFetch(demoPeekFetch);
-  setWindowApi(createDemoApi(state));
-  pinDemoClock(query.get('state')?.startsWith('routines') ? ROUTINES_T0 : DEMO_T0);
+  setWindowApi(createDemoApi(state, now));
+  pinDemoClock(now);
   for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, keepLinkIn, true);
   if (state === 'reconnecting')
     useStore.getState().setConnectionState({ state: 'reconnecting', attempt: 2, backoffMs: 5000 });

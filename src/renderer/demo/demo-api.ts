@@ -12,9 +12,10 @@ import { FAILED_UPDATE, FAILED_UPGRADE } from './fixtures/troubles.ts';
 import { demoActiveSessionId, demoAppConfig, demoFsListDirs, demoLaunchers } from './fixtures/workspace.ts';
 import { createLiveStream } from './live-stream.ts';
 import { NOT_AVAILABLE, refusals, tellNotAvailable } from './refusals.ts';
+import { demoWorldAt } from './routines/moved-world.ts';
 import { createRoutinesStore } from './routines/store.ts';
 import { ofActive, scenarioOf } from './scenarios.ts';
-import { DEMO_EXPLORER_CWD, type DemoState } from './states.ts';
+import { DEMO_EXPLORER_CWD, DEMO_T0, type DemoState } from './states.ts';
 import { annotateView } from './view/annotate.ts';
 
 const PROVIDERS = [
@@ -40,9 +41,9 @@ const tellingOnce =
     return silent();
   };
 
-function explicitMethods(state: DemoState): InstalledApi {
+function explicitMethods(state: DemoState, now: number): InstalledApi {
   const { projects, status, sessions, branch, models, transcript, versions } = scenarioOf(state);
-  const routines = createRoutinesStore();
+  const routines = createRoutinesStore(demoWorldAt(now));
   const stream = state === 'stream' ? createLiveStream() : null;
   const messagesOf = (sessionId: string) =>
     stream ? ofActive(sessionId, stream.transcript()) : transcript(sessionId);
@@ -140,12 +141,12 @@ function explicitMethods(state: DemoState): InstalledApi {
   };
 }
 
-/** Any other subscription stays silent, and any other call answers null. */
-export function createDemoApi(state: DemoState): InstalledApi {
+/** Any other subscription stays silent, and any other call answers null. `now` is where the page's clock stands. */
+export function createDemoApi(state: DemoState, now = DEMO_T0): InstalledApi {
   // With a `then` the object would pass for a promise, and whoever awaits it would wait for ever.
   const isMember = (name: string | symbol): name is string => typeof name === 'string' && name !== 'then';
   const answerNull = async () => null;
-  return new Proxy(explicitMethods(state), {
+  return new Proxy(explicitMethods(state, now), {
     has: (_, name) => isMember(name),
     get: (table, name) =>
       Reflect.get(table, name) ??

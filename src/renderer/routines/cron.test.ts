@@ -52,10 +52,23 @@ test.each([
 });
 
 test.each([
+  ['UTC', '2025-10-31T09:00Z'],
+  ['America/New_York', '2025-10-30T13:00Z'],
+  ['Asia/Kolkata', '2025-10-31T03:30Z'],
+  ['Nowhere/Else', '2025-10-31T08:00Z'],
+])('"0 9 * * *" of a box in %s comes next at %s', (zone, next) => {
+  vi.stubEnv('TZ', 'Europe/Paris');
+  expect(nextCronRun('0 9 * * *', Date.parse('2025-10-30T09:00Z'), zone)).toBe(Date.parse(next));
+});
+
+test.each([
   ['*/05 * * * *', 'every 5 min'],
   ['0 * * * *', 'hourly'],
   ['00 * * * *', 'hourly at :00'],
   ['0 */2 * * *', 'every 2h'],
+  ['*/90 * * * *', '*/90 * * * *'],
+  ['*/7 * * * *', '*/7 * * * *'],
+  ['0 */48 * * *', '0 */48 * * *'],
   ['0 9 * * 0,6', 'weekends 9:00'],
   ['0 9 * * 7', 'Sun 9:00'],
   ['0 9 * * *', 'once at 9:00'],

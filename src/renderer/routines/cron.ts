@@ -1,6 +1,6 @@
 /**
  * Five-field cron expressions as the box reads them: digits only, 7 is Sunday too, and where both day fields are
- * restricted either may match. The box fires them in its own time zone; here they are read in this machine's.
+ * restricted either may match. The box fires them in its own time zone; without a zone they are read in this machine's.
  */
 import { ordinal, twoDigits } from '../rules/format.ts';
 import { calendarDaysFrom, clockHM, DAY_MS, DOW_SHORT, MON_SHORT, shortDay, timeOfDay } from './dates.ts';
@@ -50,10 +50,40 @@ function parseCron(cron: string): Cron | null {
 
 const allows = (allowed: Allowed, value: number): boolean => allowed === 'any' || allowed.has(value);
 
+const formats = new Map<string, Intl.DateTimeFormat | null>();
+
+/** Null for a zone that isn't known here. */
+function formatIn(zone: string): Intl.DateTimeFormat | null {
+  if (!formats.has(zone)) {
+    const numeric = 'numeric';
+    const fields = { year: numeric, month: numeric, day: numeric, hour: numeric, minute: numeric } as const;
+    try {
+      formats.set(zone, new Intl.DateTimeFormat('en', { ...fields, timeZone: zone, hourCycle: 'h23' }));
+    } catch {
+      formats.set(zone, null);
+    }
+  }
+  return formats.get(zone)!;
+}
+
+/** What clock and calendar show in the zone, as the fields of a date in UTC. */
+export function clockIn(zone: string | undefined, time: number): Date {
+  const format = zone ? formatIn(zone) : null;
+  if (!format) {
+    const date = new Date(time);
+    return new Date(time - date.getTimezoneOffset() * MINUTE_MS);
+  }
+  const parts = Object.fromEntries(
+    format.formatToParts(time).map(({ type, value }) => [type, Number(value)]),
+  );
+  return new Date(Date.UTC(parts.year!, parts.month! - 1, parts.day!, parts.hour!, parts.minute!));
+}
+
 function matchesDay({ dom, month, dow }: Cron, date: Date): boolean {
-  if (!allows(month, date.getMonth() + 1)) return false;
-  const byDate = allows(dom, date.getDate());
-  const byWeekday = allows(dow, date.getDay()) || (date.getDay() === 0 && allows(dow, 7));
+  if (!allows(month, date.getUTCMonth() + 1)) return false;
+  const weekday = date.getUTCDay();
+  const byDate = allows(dom, date.getUTCDate());
+  const byWeekday = allows(dow, weekday) || (weekday === 0 && allows(dow, 7));
   return dom !== 'any' && dow !== 'any' ? byDate || byWeekday : byDate && byWeekday;
 }
 
@@ -62,20 +92,21 @@ function matchesDay({ dom, month, dow }: Cron, date: Date): boolean {
  * end, because a change of the clock may bring midnight nearer.
  */
 function minutesToSkip(cron: Cron, date: Date): number {
-  const toNextHour = 60 - date.getMinutes();
-  if (!matchesDay(cron, date)) return toNextHour + 60 * Math.max(0, 21 - date.getHours());
-  if (!allows(cron.hour, date.getHours())) return toNextHour;
-  return allows(cron.minute, date.getMinutes()) ? 0 : 1;
+  const hour = date.getUTCHours();
+  const toNextHour = 60 - date.getUTCMinutes();
+  if (!matchesDay(cron, date)) return toNextHour + 60 * Math.max(0, 21 - hour);
+  if (!allows(cron.hour, hour)) return toNextHour;
+  return allows(cron.minute, date.getUTCMinutes()) ? 0 : 1;
 }
 
 /** The first matching minute after `start`; null when there is none within 366 days. */
-export function nextCronRun(cron: string, start: number): number | null {
+export function nextCronRun(cron: string, start: number, zone?: string): number | null {
   const parsed = parseCron(cron);
   if (!parsed) return null;
   const first = Math.floor(start / MINUTE_MS) * MINUTE_MS + MINUTE_MS;
   // Steps are absolute: by local fields, autumn's repeated hour would lead backwards.
   for (let time = first; time < first + HORIZON_MS; ) {
-    const skip = minutesToSkip(parsed, new Date(time));
+    const skip = minutesToSkip(parsed, clockIn(zone, time));
     if (skip === 0) return time;
     time += skip * MINUTE_MS;
   }
@@ -83,7 +114,11 @@ export function nextCronRun(cron: string, start: number): number | null {
 }
 
 const isDigits = (text: string): boolean => /^\d+$/.test(text);
-const stepOf = (field: string): number | null => (/^\*\/\d+$/.test(field) ? Number(field.slice(2)) : null);
+/** The step of a field that is nothing else. One that doesn't divide the whole begins anew with it: no steady "every". */
+function stepOf(field: string, whole: number): number | null {
+  const step = /^\*\/(\d+)$/.exec(field);
+  return step && whole % Number(step[1]) === 0 ? Number(step[1]) : null;
+}
 
 function dayLabel(dow: string): string | undefined {
   if (dow === '1-5') return 'weekdays';
@@ -94,10 +129,12 @@ function dayLabel(dow: string): string | undefined {
 function phraseOf([minute, hour, dom, month, dow]: Fields, recurring: boolean): string | undefined {
   if (month !== '*') return undefined;
   const everyDay = dom === '*' && dow === '*';
-  if (everyDay && hour === '*' && stepOf(minute) !== null) return `every ${stepOf(minute)} min`;
+  const minutes = stepOf(minute, 60);
+  if (everyDay && hour === '*' && minutes) return `every ${minutes} min`;
   if (!isDigits(minute)) return undefined;
   if (everyDay && hour === '*') return minute === '0' ? 'hourly' : `hourly at :${twoDigits(minute)}`;
-  if (everyDay && stepOf(hour) !== null) return `every ${stepOf(hour)}h`;
+  const hours = stepOf(hour, 24);
+  if (everyDay && hours) return `every ${hours}h`;
   if (!isDigits(hour)) return undefined;
   const time = timeOfDay(hour, minute);
   if (everyDay) return recurring ? `daily ${time}` : `once at ${time}`;
@@ -111,9 +148,9 @@ export function describeCron(cron: string, recurring = true): string {
   return (fields && phraseOf(fields, recurring)) || cron.trim() || '(invalid)';
 }
 
-/** "in 4m", "tomorrow 09:00"; empty for an expression that never fires. */
-export function describeNextRun(cron: string, start: number): string {
-  const next = nextCronRun(cron, start);
+/** "in 4m", "tomorrow 09:00", by this machine's clock; empty for an expression that never fires. */
+export function describeNextRun(cron: string, start: number, zone?: string): string {
+  const next = nextCronRun(cron, start, zone);
   if (next === null) return '';
   const minutes = Math.round((next - start) / MINUTE_MS);
   if (minutes < 1) return 'in <1m';

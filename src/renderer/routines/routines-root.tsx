@@ -91,6 +91,7 @@ export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRoo
           key={`editor-${editor.opening}`}
           open={editor.open}
           routine={editor.request.routine}
+          latest={summary.data?.routines.find(({ id }) => id === editor.request?.routine?.id)}
           tz={summary.data?.tz ?? ownTimeZone()}
           onClose={editor.close}
           onSaved={saved => {

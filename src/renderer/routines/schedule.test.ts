@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { nextLabel, nextRunPhrase, whenLabel } from './dates.ts';
-import { cadenceText, cronToSchedule, scheduleToCron } from './schedule.ts';
+import { cadenceText, cronToSchedule, scheduleHelp, scheduleToCron } from './schedule.ts';
+
+afterEach(() => vi.unstubAllEnvs());
 
 test.each([
   ['5 * * * *', 'hourly', 'Hourly at :05'],
@@ -35,3 +37,13 @@ test.each([
   ['10-24T09:00', 'Fri 9:00'],
   ['10-23T23:59', '23 Oct'],
 ])('a run of %s was "%s"', (time, label) => expect(whenLabel(at(time), NOW)).toBe(label));
+
+test.each([
+  ['Europe/Paris', 'today 9:00'],
+  ['UTC', 'today 10:00, your time'],
+])('the first run of a box in %s is %s', (zone, first) => {
+  vi.stubEnv('TZ', 'Europe/Paris');
+  expect(scheduleHelp('0 9 * * *', zone, Date.parse('2025-10-30T07:00Z'))).toBe(
+    `box time · ${zone} · first run ${first}`,
+  );
+});

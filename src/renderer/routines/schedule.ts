@@ -1,6 +1,6 @@
 /** A schedule as people choose it, to and from its cron expression, and in words. */
 import { ordinal, twoDigits } from '../rules/format.ts';
-import { cronFields, describeCron, nextCronRun } from './cron.ts';
+import { clockIn, cronFields, describeCron, nextCronRun } from './cron.ts';
 import { DOW_PLURAL, DOW_SHORT, nextLabelLong, timeOfDay } from './dates.ts';
 
 export const SCHEDULE_KINDS = [
@@ -124,6 +124,8 @@ export function parseTimeInput(text: string): { hour: number; minute: number } |
 export const formatTimeInput = (hour: number, minute: number): string => timeOfDay(twoDigits(hour), minute);
 
 export function scheduleHelp(cron: string, zone: string, now: number): string {
-  const first = nextCronRun(cron, now);
-  return `box time · ${zone}${first === null ? '' : ` · first run ${nextLabelLong(first, now)}`}`;
+  const first = nextCronRun(cron, now, zone);
+  if (first === null) return `box time · ${zone}`;
+  const isOurs = +clockIn(zone, first) === +clockIn(undefined, first);
+  return `box time · ${zone} · first run ${nextLabelLong(first, now)}${isOurs ? '' : ', your time'}`;
 }

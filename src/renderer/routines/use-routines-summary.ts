@@ -1,6 +1,7 @@
 import type { RoutinesSummary } from '../../shared/routines.ts';
 import { installedApi } from '../foundation/api.ts';
 import { type Read, useRead } from '../foundation/use-read.ts';
+import { tellBoxZone } from './box-zone.ts';
 
 const ROUTINES_REFETCH_DEBOUNCE_MS = 250;
 const BADGE_POLL_MS = 60_000;
@@ -24,7 +25,9 @@ export const useRoutinesSummary = (paneOpen: boolean): Read<RoutinesSummary | nu
       if (!routinesSummary) return null;
       const answer = await routinesSummary();
       // The reader is the pane's code, which the first frame doesn't wait for.
-      return (await import('./answers.ts')).summaryIn(answer);
+      const summary = (await import('./answers.ts')).summaryIn(answer);
+      tellBoxZone(summary.tz);
+      return summary;
     },
     paneOpen ? PANE_POLL_MS : BADGE_POLL_MS,
   );

@@ -14,6 +14,7 @@ import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { late } from '../../foundation/late.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { useBoxZone } from '../../routines/box-zone.ts';
 import { describeCron, describeNextRun } from '../../routines/cron.ts';
 import { followupFromJob } from '../../routines/editor/followup.ts';
 import { useDialogRequest } from '../../routines/editor/use-dialog-request.ts';
@@ -113,6 +114,7 @@ const ScheduledTasksCard = memo(function ScheduledTasksCard({
   ...card
 }: CardProps<ScheduledJob> & { sessionId: string }) {
   const convert = useDialogRequest<RoutineFollowup>();
+  const zone = useBoxZone();
   useAgeTick();
   const converted = (where: { id: string } | { runId: string }) => {
     convert.close();
@@ -121,7 +123,7 @@ const ScheduledTasksCard = memo(function ScheduledTasksCard({
   };
   const row = (job: ScheduledJob) => {
     const cron = textIn(job.cron);
-    const next = describeNextRun(cron, nowMs());
+    const next = describeNextRun(cron, nowMs(), zone);
     return (
       <>
         <div className={styles.lines}>

@@ -58,3 +58,13 @@ test('a task that the box keeps comes back with the reason', async () => {
   await wait();
   expect(result.current.schedules).toMatchObject({ entries: [JOB], error: 'It is firing' });
 });
+
+test('a task whose end got no answer is gone when the list says so', async () => {
+  const { box, result } = mount(true);
+  await wait();
+  box.scheduleDelete.mockRejectedValue(new TypeError('Failed to fetch'));
+  box.scheduleList.mockResolvedValue([]);
+  act(() => void result.current.schedules.remove('job'));
+  await wait();
+  expect(result.current.schedules).toMatchObject({ entries: [], error: null });
+});

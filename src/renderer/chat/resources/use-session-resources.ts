@@ -4,9 +4,10 @@ import { useCallback, useMemo, useRef, useState } from 'react';
 import type { SecretMeta, WebhookMeta } from '../../../shared/box-services.ts';
 import type { ScheduledJob } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { carryOut } from '../../foundation/carry-out.ts';
 import { usePageEvent } from '../../foundation/page-events.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { wordsFor } from '../../rules/failures.ts';
+import { messageOf, wordsFor } from '../../rules/failures.ts';
 import { recordsIn } from '../../rules/values.ts';
 import { secretsIn } from '../../secrets/rules.ts';
 
@@ -79,15 +80,18 @@ function useResourceCard<Entry extends { id: string }>(
   const remove = useCallback(
     async (id: string) => {
       setRemoving(ids => [...ids, id]);
-      const failure = await source.remove(id).then(
-        () => null,
-        error => wordsFor(error, 'delete failed'),
+      const ending = await carryOut<Entry[]>(
+        async () => {
+          await source.remove(id).catch(error => {
+            throw messageOf(error) ? error : new Error('delete failed');
+          });
+          deleted.current.add(id);
+        },
+        { reload, isDone: held => !held.some(entry => entry.id === id) },
       );
-      if (!failure) deleted.current.add(id);
-      await reload();
-      if (!failure) return;
+      if (ending.done) return;
       setRemoving(ids => ids.filter(each => each !== id));
-      setRefusal(failure);
+      setRefusal(ending.message);
     },
     [source, reload],
   );

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { DEMO_T0 } from '../states.ts';
 import { at, DIGEST_ID } from './fixtures.ts';
+import { demoWorldAt } from './moved-world.ts';
 import { createRoutinesStore } from './store.ts';
 
 const ids = (list: { id: string }[]) => list.map(({ id }) => id).join(' ');
@@ -54,4 +56,14 @@ test('a routine comes back from a chat as it went in', async () => {
   await store.update(DIGEST_ID, { enabled: false });
   expect(await store.moveBack(DIGEST_ID)).toMatchObject({ enabled: true, nextRunAt: at('10-31 09:00') });
   expect(await store.scheduleList('ses_routines_analytics')).toEqual([]);
+});
+
+test('under another clock a weekly run keeps its day, a run that goes on its age, and next runs lie ahead', async () => {
+  const now = DEMO_T0;
+  const { routines, lastRuns, needs } = await createRoutinesStore(demoWorldAt(now)).summary();
+  const audit = await createRoutinesStore(demoWorldAt(now)).runGet('run_da_30');
+  expect(needs.map(({ startedAt }) => now - startedAt!)).toEqual([12 * 60_000]);
+  expect(new Date(audit.run.endedAt!).toString()).toMatch(/^Fri Nov 03 2023 14:09/);
+  expect(routines.every(({ nextRunAt, enabled }) => (nextRunAt ?? 0) > now === enabled)).toBe(true);
+  expect(Object.values(lastRuns).every(run => run!.queuedAt <= now)).toBe(true);
 });

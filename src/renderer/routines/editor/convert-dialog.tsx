@@ -7,9 +7,11 @@ import { nowMs } from '../../foundation/clock.ts';
 import { Field } from '../../foundation/kit/form.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { useStore } from '../../foundation/store/store.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
 import { resolveSessionOwner } from '../../rules/place.ts';
 import { strOrNull, textIn } from '../../rules/values.ts';
+import { useBoxZone } from '../box-zone.ts';
 import { nextCronRun } from '../cron.ts';
 import { clockHM, weekdayOf } from '../dates.ts';
 import { cadenceText } from '../schedule.ts';
@@ -24,7 +26,7 @@ import {
   SideBySide,
 } from './dialog.tsx';
 import { nameFrom } from './followup.ts';
-import { type SavingResults, useSaving } from './saving.ts';
+import { type SavingResults, useMaking, useSaving } from './saving.ts';
 
 interface Words {
   instructions: string;
@@ -33,23 +35,28 @@ interface Words {
   failure?: string;
 }
 
-/** The box's proposal, and from then on what the user makes of it. Asked once: a second answer would undo their edits. */
+/** The box's proposal, and from the first change on what the user makes of it: then it isn't asked for again. */
 function useProposal({ id, prompt }: RoutineFollowup) {
-  const [words, setWords] = useState<Words | null>(null);
+  const writing = useWriting<Words | null>(`schedule ${id} as a routine`, null);
+  const [proposed, setProposed] = useState<Words | null>(null);
+  const [asks] = useState(!writing.isChanged);
   useEffect(() => {
-    const land = (proposed: Words) => setWords(held => held ?? proposed);
+    if (!asks) return;
     boxApi()
       .routinesConvertPreview(id)
       .then(
         reply => {
           const instructions = strOrNull(reply?.instructions);
           const rewritten = instructions !== null && reply.rewritten !== false;
-          land({ instructions: instructions ?? prompt, memory: textIn(reply?.memory), rewritten });
+          setProposed({ instructions: instructions ?? prompt, memory: textIn(reply?.memory), rewritten });
         },
-        error => land({ instructions: prompt, memory: '', rewritten: true, failure: failureText(error) }),
+        error =>
+          setProposed({ instructions: prompt, memory: '', rewritten: true, failure: failureText(error) }),
       );
-  }, [id, prompt]);
-  return [words, (patch: Partial<Words>) => setWords(held => held && { ...held, ...patch })] as const;
+  }, [id, prompt, asks]);
+  const words = writing.value ?? proposed;
+  const edit = (patch: Partial<Words>) => words && writing.change({ ...words, ...patch });
+  return { words, edit, writing };
 }
 
 interface ConvertToRoutineModalProps extends SavingResults {
@@ -60,17 +67,18 @@ interface ConvertToRoutineModalProps extends SavingResults {
 
 export function ConvertToRoutineModal({ open, followup, onClose, ...results }: ConvertToRoutineModalProps) {
   const { id, cron, sessionID, sessionName } = followup;
-  const [words, edit] = useProposal(followup);
+  const { words, edit, writing } = useProposal(followup);
   const [folder, setFolder] = useState(
     () => resolveSessionOwner(useStore.getState().projects, sessionID)?.cwd ?? '',
   );
   const [access, setAccess] = useState<RoutineAccess>('read');
+  const make = useMaking('make it a routine', input => boxApi().routinesConvertCommit(id, input));
   const { save, test } = useSaving({
     open,
     isNew: true,
-    what: 'make it a routine',
-    send: input => boxApi().routinesConvertCommit(id, input),
+    store: make,
     savedText: name => `${name} is now a routine`,
+    forget: () => writing.forget(writing.value),
     ...results,
   });
 
@@ -85,7 +93,8 @@ export function ConvertToRoutineModal({ open, followup, onClose, ...results }: C
     memory,
   };
   const isIncomplete = !input.prompt || !input.directory;
-  const next = nextCronRun(cron, nowMs());
+  const zone = useBoxZone();
+  const next = nextCronRun(cron, nowMs(), zone);
   const help =
     words?.rewritten === false ? (
       <span className={styles.warn}>Couldn't rewrite automatically — edit it so it stands alone.</span>
@@ -98,6 +107,10 @@ export function ConvertToRoutineModal({ open, followup, onClose, ...results }: C
       open={open}
       title="Make it a routine"
       onClose={onClose}
+      onCancel={() => {
+        writing.forget();
+        onClose();
+      }}
       confirm={{
         label: 'Make it a routine',
         busy: save.busy,

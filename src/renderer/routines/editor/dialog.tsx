@@ -30,7 +30,10 @@ interface RoutineModalProps {
   open: boolean;
   title: string;
   icon?: LucideIcon;
+  /** Also by Escape or a click beside it, which may be a slip: what was written stays. */
   onClose: () => void;
+  /** Throws away what was written, too. */
+  onCancel?: () => void;
   confirm: DialogButton & { label: string };
   testRun?: DialogButton;
   children: ReactNode;
@@ -48,6 +51,7 @@ export function RoutineModal({
   title,
   icon: Icon = CalendarClock,
   onClose,
+  onCancel = onClose,
   confirm,
   testRun,
   children,
@@ -67,7 +71,7 @@ export function RoutineModal({
             Test run now
           </Button>
         )}
-        <Button tone="ghost" onClick={onClose}>
+        <Button tone="ghost" onClick={onCancel}>
           Cancel
         </Button>
         <Button tone="primary" {...buttonProps(confirm)}>

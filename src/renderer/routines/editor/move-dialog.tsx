@@ -9,11 +9,11 @@ import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
-import { routinesToast, runAction, useIsShown } from '../actions.ts';
+import { findRoutine, routinesToast, runAction, useIsShown } from '../actions.ts';
 import { Notice } from '../pieces.tsx';
 import { dotted } from '../runs.ts';
 import { cadenceText, cadenceTime } from '../schedule.ts';
-import { memoryLineCount } from '../wording.ts';
+import { isInChat, memoryLineCount } from '../wording.ts';
 import { ChoiceMenu } from './choice-menu.tsx';
 import styles from './dialog.module.css';
 import { CheckLine, LabelledBlock, MoveStrip, RoutineModal } from './dialog.tsx';
@@ -61,9 +61,17 @@ export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMo
   const target = type === 'session' ? picked && { type, sessionID: picked.sessionID } : { type };
 
   const isShown = useIsShown(open);
+  const hasFailed = useRef(false);
   const move = useAction(null, async (to: MoveToChatTarget) => {
-    if (!(await runAction('move the routine into a chat', () => boxApi().routinesMoveToChat(routine.id, to))))
-      return;
+    const findMoved = findRoutine(routine.id, isInChat);
+    const moved = await runAction<object>(
+      'move the routine into a chat',
+      // The last press may have moved it without an answer. Another one would make another chat.
+      async () => (hasFailed.current && (await findMoved())) || boxApi().routinesMoveToChat(routine.id, to),
+      findMoved,
+    );
+    hasFailed.current = !moved;
+    if (!moved) return;
     routinesToast('info', `${routine.name} now runs inside ${chatName}`);
     if (isShown()) onMoved();
   });

@@ -1,4 +1,4 @@
-/** The dialog that makes a routine or changes one. It lives for one opening. */
+/** The dialog that makes a routine or changes one. It lives for one opening; what is written in it, until it is saved. */
 import { NotebookText, Sparkles } from 'lucide-react';
 import { type ChangeEvent, useId, useMemo, useRef, useState } from 'react';
 import type { ModelSelection, ProviderModel } from '../../../shared/chat.ts';
@@ -11,7 +11,9 @@ import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { isModel } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { ModelMenu } from '../../models/model-menu.tsx';
+import { isEqual } from '../../rules/keep-same.ts';
 import type { ModelGroups } from '../../rules/models.ts';
 import { listOf } from '../../rules/values.ts';
 import { Notice } from '../pieces.tsx';
@@ -20,13 +22,14 @@ import styles from './dialog.module.css';
 import { FolderButton, LabelledBlock, PickerButton, RoutineModal, SideBySide } from './dialog.tsx';
 import {
   canSaveDraft,
+  changesTo,
   draftErrors,
   draftFromRoutine,
   draftToInput,
   emptyDraft,
   type RoutineDraft,
 } from './draft.ts';
-import { type SavingResults, useSaving } from './saving.ts';
+import { changeRoutine, type SavingResults, useMaking, useSaving } from './saving.ts';
 import { WhenBlock } from './when-block.tsx';
 
 const ACCESS_OPTIONS = [
@@ -46,26 +49,42 @@ const ROLL_UP_OPTIONS = [
 const CHECKED_FIELDS = ['name', 'prompt', 'directory', 'schedule'] as const;
 type CheckedField = (typeof CHECKED_FIELDS)[number];
 
+const NOTHING = {};
+
 interface RoutineEditorProps extends SavingResults {
   open: boolean;
   /** Null for a new one. */
   routine: Routine | null;
+  /** The same as the box last told of it. */
+  latest?: Routine;
   tz: string;
   onClose: () => void;
 }
 
-export function RoutineEditor({ open, routine, tz, onClose, ...results }: RoutineEditorProps) {
-  const [draft, setDraft] = useState(() =>
-    routine ? draftFromRoutine(routine) : emptyDraft(useStore.getState().projects[0]?.defaultCwd),
+/** What was given, until the box tells of a change. Just after a save it may still tell of the routine as it was. */
+function useFollowed(given: Routine | null, latest: Routine | undefined): Routine | null {
+  const [atOpening] = useState(latest);
+  return latest && !isEqual(latest, atOpening) ? latest : given;
+}
+
+export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...results }: RoutineEditorProps) {
+  const routine = useFollowed(given, latest);
+  const [empty] = useState(() => emptyDraft(useStore.getState().projects[0]?.defaultCwd));
+  const untouched = useMemo(() => (routine ? draftFromRoutine(routine) : empty), [routine, empty]);
+  const writing = useWriting<Partial<RoutineDraft>>(
+    routine ? `routine ${routine.id}` : 'new routine',
+    NOTHING,
   );
+  const draft = { ...untouched, ...writing.value };
   const [touched, setTouched] = useState<readonly CheckedField[]>([]);
-  const set = (patch: Partial<RoutineDraft>) => setDraft(held => ({ ...held, ...patch }));
+  const set = (patch: Partial<RoutineDraft>) => writing.change(changesTo(untouched, { ...draft, ...patch }));
+  const make = useMaking('create the routine', input => boxApi().routinesCreate(input));
   const { save, test } = useSaving({
     open,
     isNew: !routine,
-    what: routine ? 'save the routine' : 'create the routine',
-    send: input => (routine ? boxApi().routinesUpdate(routine.id, input) : boxApi().routinesCreate(input)),
+    store: routine ? changeRoutine(routine) : make,
     savedText: name => `${routine ? 'Saved' : 'Created'} ${name}`,
+    forget: () => writing.forget(writing.value),
     ...results,
   });
 
@@ -90,6 +109,10 @@ export function RoutineEditor({ open, routine, tz, onClose, ...results }: Routin
       open={open}
       title={routine ? 'Edit routine' : 'New routine'}
       onClose={onClose}
+      onCancel={() => {
+        writing.forget();
+        onClose();
+      }}
       confirm={{
         label: routine ? 'Save' : 'Create routine',
         busy: save.busy,

@@ -1,46 +1,62 @@
-import { act, renderHook } from '@testing-library/react';
+import { renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import { routineIn, summaryIn } from '../answers.ts';
-import { useSaving } from './saving.ts';
+import { draftFromRoutine, draftToInput } from './draft.ts';
+import { changeRoutine, useMaking } from './saving.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
 const INPUT = { name: 'Watch', prompt: 'Look', cron: '0 9 * * *', directory: '/srv/shop' };
 const LOST = new TypeError('Failed to fetch');
 
-/** The first create gets no answer, and the box holds its like in `directory`. */
+/** The first create gets no answer, nor does the look for it, and the box holds its like in `directory`. */
 function mount(directory: string, lostUpdates = 0) {
   const held = { ...INPUT, id: 'held', directory };
+  let lostReads = 1 + lostUpdates;
   installFake({
-    routinesSummary: async () => summaryIn({ routines: [held] }),
+    async routinesSummary() {
+      if (lostReads-- > 0) throw LOST;
+      return summaryIn({ routines: [held] });
+    },
     async routinesUpdate(_, patch) {
       Object.assign(held, patch);
       if (lostUpdates-- > 0) throw LOST;
       return routineIn(held);
     },
   });
-  const send = vi.fn(async () => routineIn({ ...INPUT, id: 'fresh' })).mockRejectedValueOnce(LOST);
-  const onSaved = vi.fn();
-  const { result } = renderHook(() =>
-    useSaving({ open: true, isNew: true, what: 'save', send, savedText: String, onSaved, onTestRun() {} }),
-  );
-  const save = (name: string) => act(() => result.current.save.run({ ...INPUT, name, access: 'read' }));
-  return { save, onSaved };
+  const make = vi.fn(async () => routineIn({ ...INPUT, id: 'fresh' })).mockRejectedValueOnce(LOST);
+  const { result } = renderHook(() => useMaking('save', make));
+  return (name: string) => result.current({ ...INPUT, name, access: 'read' });
 }
 
 test.each([
   ['/srv/shop', 'held'],
   ['/srv/blog', 'fresh'],
 ])('after a lost create, with its like in %s, the %s routine is saved', async (directory, id) => {
-  const { save, onSaved } = mount(directory);
-  await save('Watch');
-  await save('Watch');
-  expect(onSaved.mock.calls).toMatchObject([[{ id }]]);
+  const save = mount(directory);
+  expect(await save('Watch')).toBeNull();
+  expect(await save('Watch')).toMatchObject({ id });
 });
 
 test('a second lost answer, to a save under another name, makes no twin either', async () => {
-  const { save, onSaved } = mount('/srv/shop', 1);
-  for (const name of ['Watch', 'Guard', 'Guard']) await save(name);
-  expect(onSaved.mock.calls).toMatchObject([[{ id: 'held', name: 'Guard' }]]);
+  const save = mount('/srv/shop', 1);
+  for (const name of ['Watch', 'Guard']) expect(await save(name)).toBeNull();
+  expect(await save('Guard')).toMatchObject({ id: 'held', name: 'Guard' });
+});
+
+test('only what was changed in the editor is sent', async () => {
+  const opened = routineIn({
+    ...INPUT,
+    id: 'held',
+    model: { providerID: 'a', modelID: 'b' },
+    notify: 'rarely',
+  });
+  const update = vi.fn(async () => opened);
+  installFake({ routinesUpdate: update });
+  const save = changeRoutine(opened);
+  const input = draftToInput(draftFromRoutine(opened));
+  await save(input);
+  await save({ ...input, cron: '0 8 * * *', model: null });
+  expect(update.mock.calls).toEqual([['held', { cron: '0 8 * * *', model: null }]]);
 });

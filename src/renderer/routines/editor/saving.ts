@@ -1,11 +1,62 @@
-/** How a dialog's routine gets onto the box: as it is, or paused and with a test run. */
+/** How a dialog's routine gets onto the box: as it is, or with a test run, for which a new one is paused. */
 import { useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { Routine, RoutineInput } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { isUnanswered } from '../../rules/failures.ts';
-import { routinesToast, runAction, startRun, useIsShown } from '../actions.ts';
+import { findRoutine, routinesToast, runAction, startRun, useIsShown } from '../actions.ts';
 import { routineIn, summaryIn } from '../answers.ts';
+import { changesTo, draftFromRoutine, draftToInput } from './draft.ts';
+
+/** Null once a failure has been told. */
+type Store = (input: RoutineInput) => Promise<Routine | null>;
+
+const isEmpty = (fields: object): boolean => Object.keys(fields).length === 0;
+
+/** Sends only what differs from the routine as the editor knew it: an agent may have changed the rest since. */
+export const changeRoutine =
+  (known: Routine): Store =>
+  async input => {
+    const changes = changesTo(draftToInput(draftFromRoutine(known)), input);
+    if (isEmpty(changes)) return known;
+    return runAction(
+      'save the routine',
+      async () => routineIn(await boxApi().routinesUpdate(known.id, changes)),
+      findRoutine(known.id, held => isEmpty(changesTo<Partial<RoutineInput>>(held, changes))),
+    );
+  };
+
+const findMade = async (asked: RoutineInput): Promise<Routine | undefined> =>
+  summaryIn(await boxApi().routinesSummary()).routines.findLast(routine =>
+    (['name', 'prompt', 'cron', 'directory'] as const).every(field => routine[field] === asked[field]),
+  );
+
+async function amend(id: string, { memory, ...input }: RoutineInput): Promise<Routine> {
+  if (memory !== undefined) await boxApi().routinesMemorySet(id, memory);
+  return boxApi().routinesUpdate(id, { enabled: true, ...input });
+}
+
+/** A call that nobody could look up may have made the routine. Then that one takes the input, and no twin is made. */
+export function useMaking(what: string, make: (input: RoutineInput) => Promise<Routine>): Store {
+  const lost = useRef<RoutineInput | null>(null);
+  /** Kept once found: amended, the routine no longer looks like the lost input. */
+  const madeId = useRef<string>(undefined);
+  return input =>
+    runAction(
+      what,
+      async () => {
+        if (lost.current) madeId.current ??= (await findMade(lost.current))?.id;
+        try {
+          return routineIn(await (madeId.current ? amend(madeId.current, input) : make(input)));
+        } catch (error) {
+          if (isUnanswered(error)) lost.current = input;
+          throw error;
+        }
+      },
+      () => findMade(input),
+    );
+}
 
 export interface SavingResults {
   onSaved: (routine: Routine) => void;
@@ -16,53 +67,31 @@ interface Saving extends SavingResults {
   open: boolean;
   /** Saving makes a routine that wasn't there. */
   isNew: boolean;
-  /** As in "Couldn't …". */
-  what: string;
-  send: (input: RoutineInput) => Promise<Routine>;
+  store: Store;
   savedText: (name: string) => string;
+  /** The box has what was written, whether or not anybody is still looking. */
+  forget: () => void;
 }
 
-/** A call whose answer was lost may have made the routine. Then that one takes the input, and no twin is made. */
-async function findMade(lost: RoutineInput): Promise<string | undefined> {
-  return summaryIn(await boxApi().routinesSummary()).routines.findLast(routine =>
-    (['name', 'prompt', 'cron', 'directory'] as const).every(field => routine[field] === lost[field]),
-  )?.id;
-}
-
-async function amend(id: string, { memory, ...input }: RoutineInput): Promise<Routine> {
-  if (memory !== undefined) await boxApi().routinesMemorySet(id, memory);
-  return boxApi().routinesUpdate(id, { enabled: true, ...input });
-}
-
-export function useSaving({ open, isNew, what, send, savedText, onSaved, onTestRun }: Saving) {
+export function useSaving({ open, isNew, store, savedText, forget, onSaved, onTestRun }: Saving) {
   const isShown = useIsShown(open);
-  const lost = useRef<RoutineInput | null>(null);
-  /** Kept once found: amended, the routine no longer looks like the lost input. */
-  const madeId = useRef<string>(undefined);
-  const store = (input: RoutineInput) =>
-    runAction(what, async () => {
-      if (lost.current) madeId.current ??= await findMade(lost.current);
-      try {
-        return routineIn(await (madeId.current ? amend(madeId.current, input) : send(input)));
-      } catch (error) {
-        if (isNew && isUnanswered(error)) lost.current = input;
-        throw error;
-      }
-    });
-
+  /** The dialog closes first, so that it fades with the words in it. */
+  const end = (close: () => void) => {
+    if (isShown()) flushSync(close);
+    forget();
+  };
   const save = useAction(null, async (input: RoutineInput) => {
     const saved = await store(input);
     if (!saved) return;
     routinesToast('info', savedText(saved.name));
-    if (isShown()) onSaved(saved);
+    end(() => onSaved(saved));
   });
   const test = useAction(null, async (input: RoutineInput) => {
     const saved = await store(isNew ? { ...input, enabled: false } : input);
     if (!saved) return;
-    const started = await startRun(saved.id, 'start the test run');
-    if (!isShown()) return;
-    if (started) onTestRun(started.run.id);
-    else onSaved(saved);
+    if (isNew) routinesToast('info', `${saved.name} is paused until you resume it`);
+    const started = await startRun(saved.id, { what: 'start the test run', ...(isNew && { lastSeq: 0 }) });
+    end(() => (started ? onTestRun(started.run.id) : onSaved(saved)));
   });
   return { save, test };
 }

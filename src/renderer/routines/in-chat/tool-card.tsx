@@ -14,12 +14,13 @@ import { routineToolKind } from '../../rules/parts.ts';
 import { recordOf, strOrNull, textIn } from '../../rules/values.ts';
 import { couldNot, routinesToast, startRun } from '../actions.ts';
 import { routineIn } from '../answers.ts';
+import { useBoxZone } from '../box-zone.ts';
 import { nextCronRun } from '../cron.ts';
 import { nextDayWord } from '../dates.ts';
 import { Facts, RoutineGlyph } from '../pieces.tsx';
 import { dotted } from '../runs.ts';
 import { cadenceText } from '../schedule.ts';
-import { memoryLineCount, tellMeLabel, tildePath } from '../wording.ts';
+import { isInChat, memoryLineCount, tellMeLabel, tildePath } from '../wording.ts';
 import { RoutineRunContext } from './binding.ts';
 import styles from './cards.module.css';
 import { ReportBody, RoutineCard } from './report-card.tsx';
@@ -48,12 +49,10 @@ function ReportToolFallback({ part }: { part: ToolPart }) {
   );
 }
 
-function whenText(cron: string, nextRunAt: number | null | undefined, isNew: boolean): string {
-  const now = nowMs();
-  const next = nextRunAt ?? nextCronRun(cron, now);
+function whenText(cron: string, next: number | null, isNew: boolean): string {
   return dotted(
     cadenceText(cron, 'at'),
-    next !== null && `${isNew ? 'first' : 'next'} run ${nextDayWord(next, now)}`,
+    next !== null && `${isNew ? 'first' : 'next'} run ${nextDayWord(next, nowMs())}`,
   );
 }
 
@@ -68,6 +67,9 @@ function RoutineCreatedCard({ part, isNew }: { part: ToolPart; isNew: boolean })
   const input = recordOf(part.state.input);
   const name = routine?.name ?? strOrNull(input.name) ?? 'Routine';
   const cron = routine?.cron ?? strOrNull(input.cron);
+  const zone = useBoxZone();
+  const isPaused = routine !== null && !routine.enabled && !isInChat(routine);
+  const next = isPaused || !cron ? null : (routine?.nextRunAt ?? nextCronRun(cron, nowMs(), zone));
   const known = memoryLineCount(textIn(input.memory));
 
   const open = () =>
@@ -107,7 +109,7 @@ function RoutineCreatedCard({ part, isNew }: { part: ToolPart; isNew: boolean })
       </h2>
       <Facts
         rows={[
-          ['When', cron ? whenText(cron, routine?.nextRunAt, isNew) : '—'],
+          ['When', cron ? whenText(cron, next, isNew) : '—'],
           ['Folder', folder],
           ['Tell you', tellMeLabel(routine?.notify ?? textIn(input.notify))],
           ['Starts knowing', known > 0 && `The baselines from this chat (${countOf(known, 'line')})`],

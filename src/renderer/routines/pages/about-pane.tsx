@@ -11,7 +11,7 @@ import { Facts, Instructions, Notice, RoutineGlyph, Ticking } from '../pieces.ts
 import { dotted } from '../runs.ts';
 import { cadenceText } from '../schedule.ts';
 import { isInChat, modelText, notifyLabel, rollUpLabel, tildePath } from '../wording.ts';
-import { EditableCard, MemoryBox, type MemoryEdit } from './memory-box.tsx';
+import { EditableCard, MemoryBox } from './memory-box.tsx';
 import styles from './routine-page.module.css';
 
 const statsText = ({ runCount, firstRunAt, avgTokens }: RoutineStats): string =>
@@ -29,11 +29,11 @@ interface DestinationProps {
 interface AboutPaneProps extends DestinationProps {
   detail: RoutineDetail;
   runs: RoutineRun[];
-  memoryEdit: MemoryEdit;
+  reload: () => Promise<unknown>;
   onEdit: () => void;
 }
 
-export function AboutPane({ detail, runs, memoryEdit, onEdit, ...destination }: AboutPaneProps) {
+export function AboutPane({ detail, runs, reload, onEdit, ...destination }: AboutPaneProps) {
   const { routine, stats } = detail;
   const { cron, catchUpHours } = routine;
   const { models } = useModelCatalog();
@@ -80,7 +80,7 @@ export function AboutPane({ detail, runs, memoryEdit, onEdit, ...destination }: 
         </p>
       </div>
       <div className={styles.blocks}>
-        <MemoryBox detail={detail} runs={runs} edit={memoryEdit} />
+        <MemoryBox detail={detail} runs={runs} reload={reload} />
         <EditableCard title="Instructions" editLabel="Edit instructions" onEdit={onEdit}>
           <div className={styles.instructions}>
             <Instructions prompt={routine.prompt} />

@@ -1,5 +1,5 @@
 /** The note that every run reads first, to read and to change. */
-import { Pencil } from 'lucide-react';
+import { Pencil, TriangleAlert } from 'lucide-react';
 import { type ReactNode, type Ref, useRef, useState } from 'react';
 import type { RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
@@ -7,27 +7,58 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
 import { useAction } from '../../foundation/use-action.ts';
+import { useWriting } from '../../foundation/writing.ts';
 import { routinesToast, runAction } from '../actions.ts';
+import { detailIn } from '../answers.ts';
 import { weekdayOf } from '../dates.ts';
-import { MemoryWell } from '../pieces.tsx';
+import { MemoryWell, Notice } from '../pieces.tsx';
 import { beginOf } from '../runs.ts';
 import { memoryLines } from '../wording.ts';
 import styles from './routine-page.module.css';
 
-/** The page holds it, so that a look at a run loses nothing that was typed. */
-export function useMemoryEdit(routineId: string, reload: () => Promise<unknown>) {
-  const [text, setText] = useState<string | null>(null);
-  const save = useAction(null, async (sent: string) => {
-    if (!(await runAction('save the memory', () => boxApi().routinesMemorySet(routineId, sent)))) return;
+interface MemoryText {
+  text: string;
+  /** The note from which it was written. */
+  from: string;
+}
+
+/** An untouched field follows the note. What is typed stays until it is saved or cancelled. */
+function useMemoryEdit(routineId: string, memory: string, reload: () => Promise<unknown>) {
+  const writing = useWriting<MemoryText>(`routine ${routineId}, memory`, { text: memory, from: memory });
+  const [isOpen, setOpen] = useState(false);
+  const [saved, setSaved] = useState<string | null>(null);
+  const { text, from } = writing.value;
+  const save = useAction(null, async () => {
+    const isSaved =
+      text === memory ||
+      (await runAction(
+        'save the memory',
+        () => boxApi().routinesMemorySet(routineId, text),
+        async () => (detailIn(await boxApi().routinesGet(routineId, {})).memory === text ? {} : undefined),
+      ));
+    if (!isSaved) return;
+    setSaved(text);
     routinesToast('info', 'Memory saved');
     await reload();
     // What was typed while the note was on its way is still to be saved.
-    setText(typed => (typed === sent ? null : typed));
+    writing.forget(writing.value);
+    setOpen(false);
   });
-  return { text, setText, save };
+  return {
+    isOpen: isOpen || writing.isChanged,
+    text,
+    /** A run or somebody else has written to the note since: saving takes the place of that. */
+    isOvertaken: ![from, text, saved].includes(memory),
+    /** Changed words stay in sight until they are saved or cancelled. */
+    toggle: () => setOpen(!isOpen),
+    change: (next: string) => writing.change({ text: next, from }),
+    cancel() {
+      writing.forget();
+      setOpen(false);
+    },
+    save,
+  };
 }
-
-export type MemoryEdit = ReturnType<typeof useMemoryEdit>;
 
 interface EditableCardProps {
   title: string;
@@ -50,14 +81,11 @@ export const EditableCard = ({ title, editLabel, onEdit, buttonRef, children }: 
 interface MemoryBoxProps {
   detail: RoutineDetail;
   runs: RoutineRun[];
-  edit: MemoryEdit;
+  reload: () => Promise<unknown>;
 }
 
-export function MemoryBox({
-  detail: { routine, memory },
-  runs,
-  edit: { text, setText, save },
-}: MemoryBoxProps) {
+export function MemoryBox({ detail: { routine, memory }, runs, reload }: MemoryBoxProps) {
+  const edit = useMemoryEdit(routine.id, memory, reload);
   const pencil = useRef<HTMLButtonElement>(null);
   const changer = runs.find(({ id }) => id === routine.memoryUpdatedByRunId);
   const changedBy = changer ? `${weekdayOf(beginOf(changer))}'s run` : 'a recent run';
@@ -67,18 +95,13 @@ export function MemoryBox({
     act();
   };
   return (
-    <EditableCard
-      title="What it remembers"
-      editLabel="Edit memory"
-      buttonRef={pencil}
-      onEdit={() => setText(text === null ? memory : null)}
-    >
+    <EditableCard title="What it remembers" editLabel="Edit memory" buttonRef={pencil} onEdit={edit.toggle}>
       <div className={styles.blocks}>
         <small className={styles.help}>
           Every run reads this first and updates it at the end.
           {routine.memoryUpdatedByRunId && ` Last changed by ${changedBy}.`}
         </small>
-        {text === null ? (
+        {!edit.isOpen ? (
           <MemoryWell
             clampAt={6}
             lines={memoryLines(
@@ -92,17 +115,22 @@ export function MemoryBox({
               ariaLabel="Memory"
               multiline
               rows={12}
-              value={text}
-              onChange={event => setText(event.target.value)}
+              value={edit.text}
+              onChange={event => edit.change(event.target.value)}
             />
+            {edit.isOvertaken && (
+              <Notice icon={TriangleAlert}>
+                The memory has changed since you began. Saving puts your text in its place.
+              </Notice>
+            )}
             <div className={styles.memoryButtons}>
-              <Button tone="danger" onClick={() => setText('')}>
+              <Button tone="danger" onClick={() => edit.change('')}>
                 Clear
               </Button>
-              <Button tone="ghost" onClick={leaving(() => setText(null))}>
+              <Button tone="ghost" onClick={leaving(edit.cancel)}>
                 Cancel
               </Button>
-              <Button tone="primary" loading={save.busy} onClick={leaving(() => save.run(text))}>
+              <Button tone="primary" loading={edit.save.busy} onClick={leaving(edit.save.run)}>
                 Save
               </Button>
             </div>

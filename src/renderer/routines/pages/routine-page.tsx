@@ -2,14 +2,13 @@
 import { Pause, Pencil, Play } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { Routine, RoutineDetail, RoutinesSummary } from '../../../shared/routines.ts';
-import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import {
   couldNot,
   FOLLOW_UP,
   routinesToast,
-  runAction,
+  setRoutineEnabled,
   startRun,
   useKeepRunInSidebar,
   useMoveBack,
@@ -19,7 +18,6 @@ import { ABOUT_ITEM, placesInLine } from '../runs.ts';
 import { isInChat } from '../wording.ts';
 import { AboutPane } from './about-pane.tsx';
 import { FaintLine, PageLine, RoutinesPage } from './frame.tsx';
-import { useMemoryEdit } from './memory-box.tsx';
 import styles from './routine-page.module.css';
 import { RunList } from './run-list.tsx';
 import { RunReading } from './run-reading.tsx';
@@ -63,7 +61,6 @@ function LoadedPage({ routineId, selected, summary, list, detail, onOpenRoutine,
     return list.reload();
   };
   useMarkRead(run, list.loads, changed);
-  const memoryEdit = useMemoryEdit(routineId, list.reload);
   const moveBack = useMoveBack(routine, changed);
   const keep = useKeepRunInSidebar(ways.onClosePane, ways.onChanged);
   const places = placesInLine(summary?.waiting ?? [], ({ id }) => id);
@@ -72,7 +69,15 @@ function LoadedPage({ routineId, selected, summary, list, detail, onOpenRoutine,
   return (
     <RoutinesPage
       path={[{ label: 'Routines', onClick: ways.onBack }, { label: routine.name }]}
-      right={<RoutineControls routine={routine} onEdit={onEdit} moveBack={moveBack} changed={changed} />}
+      right={
+        <RoutineControls
+          routine={routine}
+          lastSeq={list.findingsOnly ? undefined : list.runs?.[0]?.seq}
+          onEdit={onEdit}
+          moveBack={moveBack}
+          changed={changed}
+        />
+      }
     >
       <div className={styles.panes}>
         <RunList detail={detail} list={list} places={places} selected={selected} onSelect={select} />
@@ -84,7 +89,7 @@ function LoadedPage({ routineId, selected, summary, list, detail, onOpenRoutine,
               chatName={
                 summary?.followups.find(each => each.routineId === routineId)?.sessionName ?? 'a chat'
               }
-              memoryEdit={memoryEdit}
+              reload={list.reload}
               onEdit={onEdit}
               onMoveBack={() => void moveBack.run()}
               onMoveToChat={() => ways.onMoveToChat({ routine, memory, runCount: stats.runCount })}
@@ -109,12 +114,14 @@ function LoadedPage({ routineId, selected, summary, list, detail, onOpenRoutine,
 
 interface RoutineControlsProps {
   routine: Routine;
+  /** The newest run's. */
+  lastSeq?: number;
   onEdit: () => void;
   moveBack: ReturnType<typeof useMoveBack>;
   changed: () => Promise<unknown>;
 }
 
-function RoutineControls({ routine, onEdit, moveBack, changed }: RoutineControlsProps) {
+function RoutineControls({ routine, lastSeq, onEdit, moveBack, changed }: RoutineControlsProps) {
   const { id, name, enabled } = routine;
   const [refusals, setRefusals] = useState(0);
   useEffect(() => {
@@ -124,7 +131,7 @@ function RoutineControls({ routine, onEdit, moveBack, changed }: RoutineControls
   }, [refusals]);
 
   const runNow = useAction(null, async () => {
-    const started = await startRun(id);
+    const started = await startRun(id, { lastSeq });
     if (!started) return;
     if (started.alreadyQueued) setRefusals(count => count + 1);
     else routinesToast('info', `${name} is queued`);
@@ -132,7 +139,7 @@ function RoutineControls({ routine, onEdit, moveBack, changed }: RoutineControls
   });
   const toggle = useAction(null, async () => {
     const what = enabled ? 'pause the routine' : 'resume the routine';
-    if (await runAction(what, () => boxApi().routinesUpdate(id, { enabled: !enabled }))) await changed();
+    if (await setRoutineEnabled(id, !enabled, what)) await changed();
   });
 
   return (

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import type { Routine, RoutineRun, RoutinesSummary } from '../../../shared/routines.ts';
-import { boxApi } from '../../foundation/api.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Toggle } from '../../foundation/kit/form.tsx';
-import { runAction } from '../actions.ts';
+import { useAction } from '../../foundation/use-action.ts';
+import { setRoutineEnabled } from '../actions.ts';
 import { nextLabel } from '../dates.ts';
 import { OutcomePill, RoutineGlyph, Ticking } from '../pieces.tsx';
 import { IN_A_CHAT, lastRunDetail, outcomeView, placesInLine } from '../runs.ts';
@@ -61,10 +61,10 @@ const RoutineRow = memo(function RoutineRow({ routine, last, place, onOpen, relo
     if (inChat) return 'Runs inside a chat';
     return last ? lastRunDetail(last, now) : 'Never run';
   };
-  const setEnabled = async (enabled: boolean) => {
+  const enable = useAction(null, async (enabled: boolean) => {
     const what = `${enabled ? 'enable' : 'pause'} ${name}`;
-    if (await runAction(what, () => boxApi().routinesUpdate(id, { enabled }))) await reload();
-  };
+    if (await setRoutineEnabled(id, enabled, what)) await reload();
+  });
   return (
     <li className={classes(styles.routine, (inChat || paused) && styles.resting)}>
       <button type="button" className={styles.opener} onClick={() => onOpen(id)}>
@@ -94,8 +94,9 @@ const RoutineRow = memo(function RoutineRow({ routine, last, place, onOpen, relo
       <Toggle
         checked={routine.enabled}
         disabled={inChat}
+        ariaDisabled={enable.busy}
         ariaLabel={`Enable ${name}`}
-        onChange={setEnabled}
+        onChange={enabled => void enable.run(enabled)}
       />
     </li>
   );

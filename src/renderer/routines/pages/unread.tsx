@@ -5,9 +5,11 @@ import type { RoutineRun, RoutinesSummary } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
+import { useAction } from '../../foundation/use-action.ts';
 import { countOf } from '../../rules/format.ts';
 import { numOrNull } from '../../rules/values.ts';
 import { routinesToast, runAction } from '../actions.ts';
+import { runDetailIn, summaryIn } from '../answers.ts';
 import { inboxTimeLabel } from '../dates.ts';
 import { routineIcon, TextLink, Ticking } from '../pieces.tsx';
 import { dotted, momentOf, outcomeView } from '../runs.ts';
@@ -24,15 +26,20 @@ interface UnreadSectionProps {
 
 export function UnreadSection({ summary: { findings, unread, routines }, ...actions }: UnreadSectionProps) {
   const [showAllFindings, setShowAll] = useState(false);
-  if (findings.length === 0) return null;
-  const icons = new Map(routines.map(({ id, icon }) => [id, icon]));
-
-  const markAllRead = async () => {
-    const reply = await runAction('mark the reports read', () => boxApi().routinesMarkRead('all'));
+  const markAllRead = useAction(null, async () => {
+    const reply = await runAction(
+      'mark the reports read',
+      () => boxApi().routinesMarkRead('all'),
+      async () =>
+        summaryIn(await boxApi().routinesSummary()).unread === 0 ? { updated: unread } : undefined,
+    );
     if (!reply) return;
     routinesToast('info', `Marked ${countOf(numOrNull(reply.updated) ?? 0, 'report')} read`);
     await actions.reload();
-  };
+  });
+  if (findings.length === 0) return null;
+  const icons = new Map(routines.map(({ id, icon }) => [id, icon]));
+
   const links = (
     <>
       {findings.length > FINDINGS_COLLAPSED && (
@@ -40,7 +47,7 @@ export function UnreadSection({ summary: { findings, unread, routines }, ...acti
           {showAllFindings ? 'Show fewer' : `Show all ${findings.length}`}
         </TextLink>
       )}
-      <TextLink onClick={markAllRead}>Mark all read</TextLink>
+      <TextLink onClick={() => void markAllRead.run()}>Mark all read</TextLink>
     </>
   );
   return (
@@ -64,9 +71,14 @@ const FindingRow = memo(function FindingRow({ run, icon, onOpen, reload }: Findi
   const title = failure ? (run.error ?? failure) : run.report?.title;
   const summary = failure ? '' : run.report?.summary;
   const Icon = routineIcon(icon);
-  const markRead = async () => {
-    if (await runAction('mark the report read', () => boxApi().routinesMarkRead([run.id]))) await reload();
-  };
+  const markRead = useAction(null, async () => {
+    const isRead = await runAction<object>(
+      'mark the report read',
+      () => boxApi().routinesMarkRead([run.id]),
+      async () => (runDetailIn(await boxApi().routinesRunGet(run.id)).run.readAt === null ? undefined : {}),
+    );
+    if (isRead) await reload();
+  });
   return (
     <li className={styles.finding}>
       <button type="button" className={styles.opener} onClick={() => onOpen(run)}>
@@ -86,7 +98,7 @@ const FindingRow = memo(function FindingRow({ run, icon, onOpen, reload }: Findi
           <Ticking text={now => inboxTimeLabel(momentOf(run), now)} />
         </time>
         <div>
-          <Button tone="ghost" size="sm" onClick={markRead}>
+          <Button tone="ghost" size="sm" onClick={() => void markRead.run()}>
             <Check size={12} />
             Mark read
           </Button>

@@ -1,5 +1,5 @@
 /** A routine with its runs, kept fresh, and the one of them that is being read. */
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { Routine, RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useAction } from '../../foundation/use-action.ts';
@@ -12,8 +12,8 @@ import { useRoutinesRefetch } from '../use-routines-summary.ts';
 const PAGE_POLL_MS = 30_000;
 
 interface Older extends Pick<RoutineDetail, 'runs' | 'hasMore'> {
-  /** They go on from the page that this load brought, and go with it. */
-  afterLoad: number;
+  /** They go on from this answer. The next one has them itself. */
+  after: RoutineDetail;
 }
 
 /** What a dialog has last done to a routine. */
@@ -28,8 +28,19 @@ export function useRoutineRuns(routineId: string, { version, saved }: Revision) 
   const [findingsOnly, setFindingsOnly] = useState(false);
   const [loads, setLoads] = useState(0);
   const [older, setOlder] = useState<Older | null>(null);
+  /** How far "Show older" has led. Every load reads as far, so that what is shown stays and is as new as the rest. */
+  const lowestSeq = useRef(Number.POSITIVE_INFINITY);
+  const readPage = async (beforeSeq?: number) =>
+    detailIn(await boxApi().routinesGet(routineId, { beforeSeq, findingsOnly }));
   const load = async () => {
-    const detail = detailIn(await boxApi().routinesGet(routineId, { findingsOnly }));
+    const detail = await readPage();
+    for (let page = detail; page.hasMore && page.runs.length > 0; ) {
+      const { seq } = page.runs.at(-1)!;
+      if (seq <= lowestSeq.current) break;
+      page = await readPage(seq);
+      detail.runs.push(...page.runs);
+      detail.hasMore = page.hasMore;
+    }
     setLoads(count => count + 1);
     return detail;
   };
@@ -42,17 +53,18 @@ export function useRoutineRuns(routineId: string, { version, saved }: Revision) 
   if (data && data !== held?.answer) {
     setHeld({ answer: data, runs: keepSameByKey(held?.runs ?? [], data.runs, run => run.id), version });
   }
-  const more = older?.afterLoad === loads ? older : null;
+  const more = older?.after === data ? older : null;
   const runs = useMemo(() => data && held && [...held.runs, ...(more?.runs ?? [])], [data, held, more]);
 
   const showOlder = useAction(null, async () => {
     const beforeSeq = runs?.at(-1)?.seq;
-    if (beforeSeq === undefined) return;
-    const page = await runAction('load older runs', async () =>
-      detailIn(await boxApi().routinesGet(routineId, { beforeSeq, findingsOnly })),
-    );
-    if (page)
-      setOlder({ afterLoad: loads, runs: [...(more?.runs ?? []), ...page.runs], hasMore: page.hasMore });
+    if (!data || beforeSeq === undefined) return;
+    const page = await runAction('load older runs', () => readPage(beforeSeq));
+    if (!page) return;
+    lowestSeq.current = page.runs.at(-1)?.seq ?? beforeSeq;
+    setOlder({ after: data, runs: [...(more?.runs ?? []), ...page.runs], hasMore: page.hasMore });
+    // A load that was under way doesn't reach so far.
+    await reload();
   });
 
   const isBehind = held && held.version !== version && saved?.id === routineId;
@@ -65,7 +77,10 @@ export function useRoutineRuns(routineId: string, { version, saved }: Revision) 
     loads,
     reload,
     findingsOnly,
-    setFindingsOnly,
+    setFindingsOnly(only: boolean) {
+      lowestSeq.current = Number.POSITIVE_INFINITY;
+      setFindingsOnly(only);
+    },
     showOlder: () => void showOlder.run(),
   };
 }
