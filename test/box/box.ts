@@ -203,6 +203,7 @@ export class TestBox extends Controls {
       call: socket => this.voiceCalls.take(socket),
     });
     this.core.deliver = frame => this.line.send(frame);
+    this.core.backlog = () => this.line.backlog;
     this.core.address = () => this.url;
     options.fixture?.(this.agents);
   }

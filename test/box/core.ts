@@ -53,6 +53,8 @@ export class BoxCore {
   pace: number;
   /** Set by the wire. */
   deliver: (frame: BusEnvelope) => void = () => {};
+  /** How many bytes wait to be sent. */
+  backlog: () => number = () => 0;
 
   /** Where clients reach the box, once it is open. */
   address: () => string = () => '';

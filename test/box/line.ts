@@ -43,6 +43,8 @@ interface Listener {
   silent: boolean;
   say(text: string): void;
   end(): void;
+  /** How much it was told and hasn't taken yet, in bytes. */
+  backlog(): number;
 }
 
 const CROSS_ORIGIN = {
@@ -137,6 +139,11 @@ export class Line {
     for (const listener of this.listeners) listener.silent = true;
   }
 
+  /** Of the slowest listener. */
+  get backlog(): number {
+    return Math.max(0, ...[...this.listeners].map(listener => listener.backlog()));
+  }
+
   get listening(): number {
     return this.listeners.size;
   }
@@ -153,6 +160,7 @@ export class Line {
       silent: false,
       say: text => socket.send(text),
       end: () => socket.terminate(),
+      backlog: () => socket.bufferedAmount,
     });
     socket.on('close', remove);
     socket.on('error', remove);
@@ -165,6 +173,7 @@ export class Line {
       silent: false,
       say: text => response.write(`data: ${text}\n\n`),
       end: () => response.destroy(),
+      backlog: () => response.writableLength,
     });
     response.on('close', remove);
   }

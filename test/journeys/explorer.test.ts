@@ -107,6 +107,47 @@ test('tree, filter, quick open and history by the keyboard alone', async () => {
   await shows('many / 2000.txt');
 });
 
+test('the place in a file is kept, all of it is copied, and a link leads to another file’s heading', async () => {
+  const { page } = client;
+  const place = () =>
+    explorer()
+      .locator('.cm-scroller')
+      .evaluate(element => element.scrollTop);
+  await goToFile('rates.ts');
+  await shows(/^100\d\d lines$/);
+  await explorer()
+    .locator('.cm-scroller')
+    .evaluate(element => element.scrollTo(0, 40_000));
+  await expect.poll(place).toBeGreaterThan(39_000);
+  const before = await place();
+  await goToFile('crlf.txt');
+  await shows('5 lines');
+  await press('Control+[');
+  await shows(/^100\d\d lines$/);
+  await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(2);
+
+  await explorer().locator('.cm-content').focus();
+  await press('Control+A', 'Control+C');
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(async () => (await copied()).split('\n').length).toBeGreaterThan(10_000);
+
+  const lines = Array.from({ length: 200 }, (_, n) => `Paragraph ${n}.\n\n`).join('');
+  change(files => {
+    files.set(`${SPECIAL}/contents.md`, 'It ends [there](chapters.md#the-end).\n');
+    files.set(`${SPECIAL}/chapters.md`, `${lines}## The end\n\nGood night.\n\n${lines}`);
+  });
+  await row('contents.md').waitFor();
+  await explorer().getByRole('tree').focus();
+  await page.keyboard.type('conte');
+  await press('Enter');
+  await explorer().getByRole('link', { name: 'there' }).click();
+  const heading = explorer().getByRole('heading', { name: 'The end' });
+  await expect.poll(() => heading.evaluate(element => element.getBoundingClientRect().top)).toBeLessThan(200);
+  await explorer().getByRole('article').focus();
+  await press('Control+A', 'Control+C');
+  await expect.poll(copied).toMatch(/^Paragraph 0\..*Paragraph 199\.\s*$/s);
+});
+
 test('every kind of file has its view, or says why not', async () => {
   for (const [name, words] of [
     ['empty.txt', 'Empty file'],

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 import { openTerminal, terminalOf } from '../support/terminal.ts';
 
 let client: Awaited<ReturnType<typeof startPaired>>;
@@ -24,7 +24,10 @@ async function clickLink(text: string) {
       // The widget looks for links when the pointer comes from another row.
       await rows().last().hover({ force: true });
       if (place) await page.mouse.move(place.x + place.width - 12, place.y + place.height / 2);
-      return page.locator('.xterm-cursor-pointer').count();
+      const link = page.locator('.xterm-cursor-pointer');
+      // The box may have to be asked.
+      await link.waitFor({ timeout: 1000 }).catch(() => {});
+      return link.count();
     })
     .toBe(1);
   await page.mouse.down();
@@ -106,8 +109,69 @@ test('what a program copies is pasted once, and what is found can be copied', as
   await page.getByRole('button', { name: 'Close (Esc)' }).click();
 });
 
+test('a pasted text waits for Enter, all its lines', async () => {
+  const { page } = client;
+  await run('clear; echo ready');
+  await shows(/^dev@box .* \$$/);
+  await page.evaluate(() => navigator.clipboard.writeText('echo $((40 + 2))\necho $((50 + 3))'));
+  await page.keyboard.press('Control+Shift+V');
+  await shows(/echo \$\(\(50 \+ 3\)\)$/);
+  expect(await lines()).not.toContain('42');
+  await page.keyboard.press('Enter');
+  await shows('42');
+  await shows('53');
+});
+
+test('a command with a hole from a short break of the line doesn’t run, and the next one is whole', async () => {
+  const { page, box } = client;
+  await run('clear');
+  await page.keyboard.type('echo rem');
+  await shows(/echo rem$/);
+  await box.goOffline();
+  await page.keyboard.type('ov');
+  await box.comeBack();
+  await run('ed');
+  await page.getByText('The line dropped and keys were lost.').waitFor();
+  await run('echo $((6 * 7))');
+  await shows('42');
+  expect(await lines()).not.toContain('remed');
+});
+
+test('neither a few bytes nor output without end hold up the window or Ctrl+C', async () => {
+  const { page } = client;
+  // Pressed and timed within the page: what reports its traffic to the test falls far behind it.
+  const promptIsBack = page.evaluate(
+    () =>
+      new Promise<number>(resolve => {
+        const field = document.querySelector('.xterm textarea')!;
+        const lastLine = () =>
+          [...document.querySelectorAll('.xterm-rows > div')].findLast(row => row.textContent?.trim())
+            ?.textContent;
+        setTimeout(() => {
+          const press = { key: 'c', code: 'KeyC', keyCode: 67, ctrlKey: true, bubbles: true };
+          field.dispatchEvent(new KeyboardEvent('keydown', press));
+          const pressedAt = performance.now();
+          const timer = setInterval(() => {
+            if (!lastLine()?.trim().endsWith('$')) return;
+            clearInterval(timer);
+            resolve(performance.now() - pressedAt);
+          }, 20);
+        }, 5000);
+      }),
+  );
+  await run(String.raw`clear; printf 'x\e[999999999b\e[999999999L\n'; yes`);
+  // Within a second where nothing else runs.
+  expect(await promptIsBack).toBeLessThan(5000);
+  await run('clear; echo $((6 * 7))');
+  await shows('42');
+});
+
 test('a path behind wide characters is a link, and a dropped file is typed as one word', async () => {
   const { page } = client;
+  await run(String.raw`clear; printf 'error in \e[1mdocs/billing.md:3\e[0m\n'`);
+  await clickLink('billing.md');
+  await page.getByRole('dialog').getByText('Invoices live in one table.').waitFor();
+  await page.keyboard.press('Escape');
   await run(
     String.raw`clear; printf '日本語日本語日本語日本語日本語日本語 \e[1m~/projects/infra/docs/billing.md\e[0m\n'`,
   );
@@ -146,6 +210,16 @@ test('keys of the browser reach the shell, and its screen outlasts a visit to th
   await page.keyboard.press('Control+U');
   await run('exit 0');
   await shows('[shell exited: 0]');
+  await run('');
+  await run('clear; echo $((8 * 8))');
+  await shows('64');
+  await run('exit 0');
+  await shows('[shell exited: 0]');
+  await page.getByRole('button', { name: 'Chat', exact: true }).click();
+  await promptField(page).and(page.locator(':focus')).waitFor();
+  await openTerminal(page);
+  await run('clear; echo $((7 * 7))');
+  await shows('49');
 });
 
 test('a terminal that is first opened while the line is down starts when it is back', async () => {

@@ -83,13 +83,16 @@ test('hidden folders, and one that is not there', async () => {
 });
 
 test('what could not be listed is listed when the dialog opens again, or when the line is back', async () => {
-  let lineBack = () => {};
+  const hearing: (() => void)[] = [];
+  const lineBack = () => {
+    for (const hear of hearing) hear();
+  };
   const fsListDirs = vi.fn().mockRejectedValue(new Error('Failed to fetch'));
   installFake({
     fsListDirs,
     gitListWorktrees: async () => [],
     onSyncDelta: listener => {
-      lineBack = () => listener({ resync: true });
+      hearing.push(() => listener({ resync: true }));
       return () => {};
     },
   });
@@ -102,6 +105,14 @@ test('what could not be listed is listed when the dialog opens again, or when th
   fsListDirs.mockResolvedValue({ dir: '/srv', entries: [] });
   act(() => lineBack());
   await screen.findByText('No subfolders');
+});
+
+test('a repository is known by its path alone, without a slash behind it', async () => {
+  await open('/home/dev/projects/inf');
+  await vi.waitFor(() => expect(rows()).toContain('/home/dev/projects/infra'));
+  screen.getByText('not a git repo');
+  await userEvent.keyboard('ra');
+  await screen.findByText('⎇ main');
 });
 
 test('a choice that is still being looked into ends with the dialog', async () => {

@@ -17,6 +17,7 @@ import { ListRow } from '../foundation/kit/layout.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { onLineBack } from '../foundation/subscriptions.ts';
+import { useRead } from '../foundation/use-read.ts';
 import { failureText } from '../rules/failures.ts';
 import {
   breadcrumbs,
@@ -118,7 +119,6 @@ export function FolderPickerModal({
 
 interface Listing {
   rows: readonly FolderRow[];
-  gitLabel: string;
   loading: boolean;
   error: string | null;
 }
@@ -131,7 +131,7 @@ function useFolders(open: boolean, initialPath: string) {
   const [showHidden, setShowHidden] = useState(false);
   /** Only what the user types is completed. */
   const [completes, setCompletes] = useState(false);
-  const [listing, setListing] = useState<Listing>({ rows: [], gitLabel: '', loading: true, error: null });
+  const [listing, setListing] = useState<Listing>({ rows: [], loading: true, error: null });
   /** Goes up when the folder may hold others than when it was listed. */
   const [outdated, setOutdated] = useState(0);
   const change = (patch: Partial<Listing>) => setListing(held => ({ ...held, ...patch }));
@@ -155,14 +155,10 @@ function useFolders(open: boolean, initialPath: string) {
     try {
       const { dir, entries } = await boxApi().fsListDirs(folder);
       if (!isCurrent()) return;
-      change({ rows: entries });
+      change({ rows: entries, loading: false });
       if (!folder || folder.startsWith('~')) goTo(openedFolder(dir));
-      const worktrees = await boxApi()
-        .gitListWorktrees(folder)
-        .catch(() => null);
-      if (isCurrent()) change({ gitLabel: gitStateLabel(worktrees), loading: false });
     } catch (error) {
-      if (isCurrent()) change({ rows: [], gitLabel: '', loading: false, error: failureText(error) });
+      if (isCurrent()) change({ rows: [], loading: false, error: failureText(error) });
     }
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each folder is listed anew.
@@ -174,6 +170,14 @@ function useFolders(open: boolean, initialPath: string) {
       clearTimeout(timer);
     };
   }, [folder, outdated]);
+
+  // A whole name needs no slash behind it to be chosen.
+  const meant = listing.rows.some(row => row.path === path) ? path : folder;
+  const { data: worktrees } = useRead(open && !listing.loading ? meant : null, () =>
+    boxApi()
+      .gitListWorktrees(meant)
+      .catch(() => null),
+  );
 
   const goHome = async () => {
     setCompletes(false);
@@ -188,6 +192,7 @@ function useFolders(open: boolean, initialPath: string) {
   return {
     path,
     ...listing,
+    gitLabel: gitStateLabel(worktrees),
     visible,
     completion: completes ? completePath(path, visible) : null,
     showHidden,

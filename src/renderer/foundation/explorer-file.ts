@@ -15,7 +15,7 @@ import { setRightPanel, shownRightPanel } from './right-panel.ts';
 const HISTORY_LIMIT = 100;
 
 const sameTarget = (a: FileTarget | undefined, b: FileTarget): boolean =>
-  a?.abs === b.abs && a.line === b.line && a.endLine === b.endLine;
+  a?.abs === b.abs && a.line === b.line && a.endLine === b.endLine && a.section === b.section;
 
 /** Whether the session's explorer shows exactly this place. */
 export const useFileTargetActive = (
@@ -29,10 +29,10 @@ export const useFileTargetActive = (
     return layout.open && sameTarget(file, { abs, line, endLine });
   });
 
-export function setRoot(sessionId: string, root: string): void {
+export function setRoot(sessionId: string, root: string, focusDir?: string): void {
   const session = loadSession(sessionId);
-  if (session.root !== root || session.focusDir !== undefined) {
-    patchSession(sessionId, { root, focusDir: undefined });
+  if (session.root !== root || session.focusDir !== focusDir) {
+    patchSession(sessionId, { root, focusDir });
   }
 }
 
@@ -43,7 +43,7 @@ function withVisited({ file, history }: ExplorerSession, target: FileTarget): Ex
 }
 
 export function openFile(request: ExplorerOpenRequest): void {
-  const { abs, line, endLine, owner, kind, expand } = request;
+  const { abs, line, endLine, section, owner, kind, expand } = request;
   const { sessionId } = owner;
   setRightPanel(sessionId, 'explorer');
   const session = loadSession(sessionId);
@@ -54,7 +54,7 @@ export function openFile(request: ExplorerOpenRequest): void {
     patchSession(sessionId, { expanded, focusDir: abs, layout, root: inside ? session.root : abs });
     return;
   }
-  const file = { abs, line, endLine };
+  const file = { abs, line, endLine, ...(section && { section }) };
   patchSession(sessionId, {
     expanded,
     file,

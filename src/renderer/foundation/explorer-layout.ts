@@ -34,6 +34,8 @@ export interface FileTarget {
   abs: string;
   line?: number;
   endLine?: number;
+  /** A markdown file's heading, by its id. */
+  section?: string;
 }
 
 export interface ExplorerSession {

@@ -37,6 +37,8 @@ export interface ExplorerOpenRequest {
   abs: string;
   line?: number;
   endLine?: number;
+  /** A markdown file's heading, by its id. */
+  section?: string;
   owner: { sessionId: string; cwd: string };
   kind?: 'file' | 'dir';
   expand?: boolean;
@@ -44,6 +46,8 @@ export interface ExplorerOpenRequest {
 
 export interface PreviewRequest {
   path: string;
+  /** Of a text, the line to show first. */
+  line?: number;
   /** Where they aren't given, the path tells these. */
   label?: string;
   mime?: string;

@@ -31,6 +31,10 @@ const PROMPT = String.raw`\[\e[32m\]dev@box \[\e[34m\]\w\[\e[0m\] $ `;
 /** A client listens once it has the answer to its spawn, and no program is quicker than that. */
 const START_UP_MS = 100;
 
+/** With so much still to send a program has to wait, or all other news would wait behind its output. In bytes. */
+const FULL_LINE = 100_000;
+const LOOK_AGAIN_MS = 10;
+
 /** When a shell has been quiet for so long, the box takes over what it wrote. */
 const SETTLE_MS = 100;
 
@@ -138,8 +142,17 @@ export class Terminals {
     const options = { name: 'xterm-256color', cols, rows, env, cwd: existsSync(folder) ? folder : home };
     const pty = spawn('bash', ['--noprofile', '--norc'], options);
     let ended = false;
+    const goOn = () => {
+      if (ended) return;
+      if (this.core.backlog() < FULL_LINE) pty.resume();
+      else setTimeout(goOn, LOOK_AGAIN_MS);
+    };
     pty.onData(data => {
       screen.print(data);
+      if (this.core.backlog() >= FULL_LINE) {
+        pty.pause();
+        setTimeout(goOn, LOOK_AGAIN_MS);
+      }
       clearTimeout(this.settling);
       this.settling = setTimeout(() => this.home?.sync(), SETTLE_MS).unref();
     });

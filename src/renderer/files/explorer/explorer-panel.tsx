@@ -92,7 +92,7 @@ export function ExplorerPanel({ sessionId, cwd, splitWidth, takesFocus }: Explor
                 selected={focusDir ?? file?.abs}
                 width={treeWidth}
                 refreshKey={refreshKey}
-                onRootChange={next => setRoot(sessionId, next)}
+                onRootChange={(next, from) => setRoot(sessionId, next, from)}
               />
               <ResizeHandle
                 label="Resize file tree"

@@ -26,7 +26,8 @@ interface ExplorerTreeProps {
   selected?: string;
   width: number;
   refreshKey: number;
-  onRootChange: (root: string) => void;
+  /** `from` is a folder to select there. */
+  onRootChange: (root: string, from?: string) => void;
 }
 
 export function ExplorerTree({ owner, root, selected, width, refreshKey, onRootChange }: ExplorerTreeProps) {
@@ -93,7 +94,14 @@ export function ExplorerTree({ owner, root, selected, width, refreshKey, onRootC
             list.current?.focus();
           }}
         />
-        <UpButton root={root} onUp={onRootChange} />
+        <UpButton
+          root={root}
+          onUp={parent => {
+            // A selection outside would take the tree along to a folder that holds both.
+            const staysInSight = selected !== undefined && isInsideRoot(parent, selected);
+            onRootChange(parent, staysInSight ? undefined : root);
+          }}
+        />
       </div>
       {content()}
     </div>

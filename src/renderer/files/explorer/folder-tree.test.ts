@@ -3,7 +3,7 @@ import type { TestBox } from '../../../../test/box/box.ts';
 import { startPairedPage } from '../../../../test/support/paired-page.ts';
 import { FolderTree } from './folder-tree.ts';
 import { resultTarget } from './search-results.ts';
-import { treeKeyMove, treeRows } from './tree-rows.ts';
+import { rowNamed, treeKeyMove, treeRows } from './tree-rows.ts';
 
 let box: TestBox;
 let tree: FolderTree;
@@ -57,13 +57,32 @@ test('an answer that is no listing reads as a failure', async () => {
   await expect.poll(drawn).toEqual(['Couldn’t read this folder']);
 });
 
+test('where letters lead', () => {
+  const entries = ['src', 'Salt', 'readme', 'sand'].map(name => ({ name, abs: name, kind: 'file' }) as const);
+  const named = entries.map(
+    entry => ({ id: entry.abs, level: 0, parent: '', kind: 'entry', entry }) as const,
+  );
+  const lead = (typed: string, at: number) => rowNamed(typed, [...named], at);
+  expect([lead('s', 0), lead('s', 3), lead('sa', 1), lead('san', 1), lead('x', 0)]).toEqual([
+    1,
+    0,
+    1,
+    3,
+    undefined,
+  ]);
+});
+
 test('where the arrows lead', () => {
-  const moves = (key: string) => rows().map((_, at) => treeKeyMove(key, rows(), at));
+  const moves = (key: string) => rows().map((_, at) => treeKeyMove(key, rows(), at, 2));
   expect(moves('ArrowLeft')).toEqual(['open', 'open', 1, 3]);
   expect(moves('ArrowRight')).toEqual([1, 2, 3, 3]);
   tree.toggle('/r/a/b');
   expect(moves('ArrowLeft')).toEqual(['open', 0, 2]);
   expect(moves('ArrowRight')).toEqual([1, 'open', 2]);
+  expect([moves('PageDown'), moves('PageUp')]).toEqual([
+    [2, 2, 2],
+    [0, 0, 0],
+  ]);
 });
 
 test('where a search result lies', () => {

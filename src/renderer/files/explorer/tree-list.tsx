@@ -15,10 +15,12 @@ import { once } from '../../foundation/kit/stray-presses.ts';
 import { MOD_KEY } from '../../foundation/platform.ts';
 import styles from './explorer-tree.module.css';
 import { GitBadge } from './git-changes.tsx';
-import { type TreeRow, treeKeyMove } from './tree-rows.ts';
+import { rowNamed, type TreeRow, treeKeyMove } from './tree-rows.ts';
 
 const ROW_PX = 26;
 const INDENT_PX = 12;
+/** Letters that follow each other sooner are the beginning of one name. */
+const SAME_NAME_MS = 700;
 
 interface TreeListProps {
   ref: RefObject<HTMLElement | null>;
@@ -52,9 +54,20 @@ export function TreeList({ ref, rows, selected, revealed, letterOf, onOpen }: Tr
     return () => cancelAnimationFrame(frame);
   }, [revealed, isLaidOut]);
 
+  const typed = useRef({ name: '', at: 0 });
+  const nameSoFar = ({ timeStamp }: KeyboardEvent) =>
+    timeStamp - typed.current.at < SAME_NAME_MS ? typed.current.name : '';
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.metaKey || event.ctrlKey || event.altKey) return;
-    const move = treeKeyMove(event.key, rows, at);
+    const isLetter = event.key.length === 1 && (event.key !== ' ' || nameSoFar(event) !== '');
+    if (isLetter) {
+      typed.current = { name: nameSoFar(event) + event.key, at: event.timeStamp };
+      event.preventDefault();
+      goTo(rowNamed(typed.current.name, rows, at) ?? -1);
+      return;
+    }
+    const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_PX) - 1);
+    const move = treeKeyMove(event.key, rows, at, page);
     if (move === undefined) return;
     event.preventDefault();
     if (move === 'open') onOpen(rows[at]!);

@@ -39,8 +39,27 @@ export function filterRows(rows: TreeRow[], filter: string): TreeRow[] {
     : rows;
 }
 
-/** The row to go to, or "open" to open or close the one at `at`. Nothing for a key that isn't the tree's. */
-export function treeKeyMove(key: string, rows: TreeRow[], at: number): number | 'open' | undefined {
+/** The next row whose name begins so, round and round. A longer beginning may still mean the row at `at`. */
+export function rowNamed(typed: string, rows: TreeRow[], at: number): number | undefined {
+  const wanted = typed.toLowerCase();
+  const first = typed.length > 1 ? at : at + 1;
+  const order = rows.map((_, step) => (first + step) % rows.length);
+  return order.find(index => {
+    const row = rows[index]!;
+    return row.kind === 'entry' && row.entry.name.toLowerCase().startsWith(wanted);
+  });
+}
+
+/**
+ * The row to go to, or "open" to open or close the one at `at`. Nothing for a key that isn't the tree's. `page` is how
+ * many rows are in sight.
+ */
+export function treeKeyMove(
+  key: string,
+  rows: TreeRow[],
+  at: number,
+  page: number,
+): number | 'open' | undefined {
   const row = rows[at];
   const expanded = row?.kind === 'entry' ? row.expanded : undefined;
   const below = Math.min(at + 1, rows.length - 1);
@@ -58,6 +77,10 @@ export function treeKeyMove(key: string, rows: TreeRow[], at: number): number | 
       const parent = rows.findIndex(({ id }) => id === row?.parent);
       return expanded ? 'open' : parent < 0 ? at : parent;
     }
+    case 'PageDown':
+      return Math.min(at + page, rows.length - 1);
+    case 'PageUp':
+      return Math.max(at - page, 0);
     case 'Home':
       return 0;
     case 'End':

@@ -20,11 +20,19 @@ function terminalShortcut({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress,
 export function terminalKeyAction(
   press: KeyPress,
   isMac: boolean,
-  hasSelection: boolean,
+  { hasSelection = false, runsAgent = false },
 ): Shortcut | 'new-line' | 'leave-to-page' | undefined {
   const { key, metaKey, ctrlKey, altKey, shiftKey } = press;
-  if (key === 'Enter' && shiftKey && !metaKey && !ctrlKey && !altKey) return 'new-line';
+  // To any other program it is Escape and Enter: an editor would leave its writing.
+  if (runsAgent && key === 'Enter' && shiftKey && !metaKey && !ctrlKey && !altKey) return 'new-line';
   if (terminalPassesSidebarKey(press, isMac)) return 'leave-to-page';
   const shortcut = terminalShortcut(press, isMac);
   return shortcut === 'copy' && !hasSelection ? undefined : shortcut;
+}
+
+/** What a program gets for a pasted text. One that asked for brackets acts on nothing within them. */
+export function pastedKeys(text: string, isBracketed: boolean): string {
+  const keys = text.replace(/\r?\n/g, '\r');
+  // The text itself could hold the closing bracket.
+  return text && isBracketed ? `\x1b[200~${keys.replaceAll('\x1b', '␛')}\x1b[201~` : keys;
 }

@@ -30,6 +30,7 @@ export const LOOK = {
   fontSize: 13,
   lineHeight: 1.2,
   cursorBlink: true,
+  minimumContrastRatio: 4.5,
   theme: THEME,
 } satisfies ITerminalOptions;
 

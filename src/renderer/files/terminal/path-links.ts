@@ -1,14 +1,33 @@
 /** Paths in a terminal's output, as links to their previews. */
-import type { IBufferLine, ILinkProvider, Terminal } from '@xterm/xterm';
+import type { IBufferLine, ILink, ILinkProvider, Terminal } from '@xterm/xterm';
+import { boxApi } from '../../foundation/api.ts';
 import { PREVIEW_PATH_EVENT, raisePageEvent } from '../../foundation/page-events.ts';
+import { listOf } from '../../rules/values.ts';
+import { parsePathRef } from '../../transcript/text/find-paths.ts';
 
-const RUN = /(?<![A-Za-z0-9])[~/][\w./~-]*[\w-]/g;
+const WHOLE = /(?<![A-Za-z0-9])[~/][\w./~-]*[\w-](?::\d+)?/g;
+/** As compilers write it. Without its line it is too often something else. */
+const RELATIVE = /(?<![\w./~@:-])[\w.-][\w./-]*\.[A-Za-z]\w*:\d+/g;
+
+interface WrittenPath {
+  /** With its line. */
+  raw: string;
+  offset: number;
+}
+
+const find = (pattern: RegExp, text: string): WrittenPath[] =>
+  [...text.matchAll(pattern)].map(({ 0: raw, index }) => ({ raw, offset: index }));
+
+/** What starts from the shell's folder, and may be no path at all. */
+export const findRelativePaths = (text: string): WrittenPath[] => find(RELATIVE, text);
 
 /** "/tmp" and "~user" are too often something else: a path has a slash after its first sign. */
-export const findBoxPaths = (text: string): { path: string; offset: number }[] =>
-  [...text.matchAll(RUN)].flatMap(({ 0: path, index }) =>
-    path.includes('/', 1) ? [{ path, offset: index }] : [],
-  );
+export function findBoxPaths(text: string): WrittenPath[] {
+  const relative = findRelativePaths(text);
+  const isWithin = ({ offset }: WrittenPath) =>
+    relative.some(other => other.offset <= offset && offset < other.offset + other.raw.length);
+  return find(WHOLE, text).filter(path => path.raw.includes('/', 1) && !isWithin(path));
+}
 
 /** A wide character takes two cells, and one cell may hold several code units. Counts from 1. */
 function columnAt(line: IBufferLine, offset: number): number {
@@ -21,19 +40,47 @@ function columnAt(line: IBufferLine, offset: number): number {
   return column + 1;
 }
 
-export const pathLinks = (widget: Terminal): ILinkProvider => ({
-  provideLinks(y, offer) {
-    const line = widget.buffer.active.getLine(y - 1);
-    if (!line) return offer(undefined);
-    const links = findBoxPaths(line.translateToString(true)).map(({ path, offset }) => {
+interface FoundPath extends WrittenPath {
+  path: string;
+}
+
+/** Those that the box has, and where. */
+async function lookUp(base: string, written: WrittenPath[]): Promise<FoundPath[]> {
+  if (written.length === 0) return [];
+  const paths = written.map(({ raw }) => parsePathRef(raw).path);
+  const reply = await boxApi()
+    .fsResolvePaths({ base, paths })
+    .catch(() => null);
+  const found = new Map(listOf(reply?.results).map(row => [row?.input, row?.ok ? row.abs : null]));
+  return written.flatMap((each, index) => {
+    const path = found.get(paths[index]!);
+    return path ? [{ ...each, path }] : [];
+  });
+}
+
+function provider(widget: Terminal, findPaths: (text: string) => FoundPath[] | Promise<FoundPath[]>) {
+  const linksOf = (line: IBufferLine, y: number, paths: FoundPath[]): ILink[] =>
+    paths.map(({ raw, offset, path }) => {
       const x = columnAt(line, offset);
       return {
-        text: path,
-        range: { start: { x, y }, end: { x: x + path.length - 1, y } },
+        text: raw,
+        range: { start: { x, y }, end: { x: x + raw.length - 1, y } },
         decorations: { underline: true, pointerCursor: true },
-        activate: () => raisePageEvent(PREVIEW_PATH_EVENT, { path }),
+        activate: () => raisePageEvent(PREVIEW_PATH_EVENT, { path, line: parsePathRef(raw).line }),
       };
     });
-    offer(links.length > 0 ? links : undefined);
-  },
-});
+  return {
+    async provideLinks(y, offer) {
+      const line = widget.buffer.active.getLine(y - 1);
+      const links = line ? linksOf(line, y, await findPaths(line.translateToString(true))) : [];
+      offer(links.length > 0 ? links : undefined);
+    },
+  } satisfies ILinkProvider;
+}
+
+export const pathLinks = (widget: Terminal): ILinkProvider =>
+  provider(widget, text => findBoxPaths(text).map(each => ({ ...each, path: parsePathRef(each.raw).path })));
+
+/** `base` is where the shell started. The box has to be asked, so the others don't wait for these. */
+export const relativePathLinks = (widget: Terminal, base: string): ILinkProvider =>
+  provider(widget, text => lookUp(base, findRelativePaths(text)));

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
+import { holdsKeysBack, letKeysGoOn } from './lost-keys.ts';
 import { redrawPty, resizePty, writeToPty } from './pty-queue.ts';
 
 afterEach(() => vi.unstubAllGlobals().useRealTimers());
 
-test('a pty’s calls go one at a time, joined where they piled up, and a failed one isn’t repeated', async () => {
+test('a pty’s calls go one at a time, joined where they piled up, and keys behind lost ones are dropped', async () => {
   const sent: string[] = [];
   const answers: (() => void)[] = [];
   const call = (...args: unknown[]) => {
@@ -28,11 +29,11 @@ test('a pty’s calls go one at a time, joined where they piled up, and a failed
     await new Promise(resolve => setTimeout(resolve));
     expect(answers.length).toBeLessThanOrEqual(2);
   }
-  await last;
-  expect(sent).toEqual(['a g', 'b x', 'a it', 'a 80 24', 'a 280 24', 'a 80 24', 'a !']);
+  await expect(last).rejects.toThrow('The line dropped');
+  expect(sent).toEqual(['a g', 'b x', 'a it', 'a 80 24', 'a 280 24', 'a 80 24']);
 });
 
-test('a call that is never answered holds the keys behind it only for a while', async () => {
+test('after keys without an answer none go out until the user goes on, and the old ones never', async () => {
   vi.useFakeTimers();
   const sent: unknown[] = [];
   installFake({
@@ -47,5 +48,9 @@ test('a call that is never answered holds the keys behind it only for a while', 
   expect(sent).toEqual(['l']);
   await vi.advanceTimersByTimeAsync(1000);
   void writeToPty('hung', 'x');
-  expect(sent).toEqual(['l', 's\r', 'x']);
+  expect([sent, holdsKeysBack('hung')]).toEqual([['l'], true]);
+  letKeysGoOn('hung');
+  void writeToPty('hung', 'y');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent).toEqual(['l', 'y']);
 });

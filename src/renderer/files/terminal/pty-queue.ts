@@ -1,9 +1,11 @@
 /**
  * Every call is a request of its own, and requests overtake each other. So the calls for one pty go one after the
- * other, and what piles up meanwhile is joined. A call that failed is never repeated: it may have arrived.
+ * other, and what piles up meanwhile is joined. A call that failed is never repeated: it may have arrived. After failed
+ * keys those behind them are dropped (`lost-keys.ts`).
  */
 import type { PtySpawn } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { holdKeysBack, holdsKeysBack } from './lost-keys.ts';
 
 /** A call that has no answer after so long may never get one, and no longer holds up those behind it. */
 export const PTY_PATIENCE_MS = 10_000;
@@ -21,10 +23,15 @@ interface Turn {
   /** Resolves when the next call may go. Never rejects. */
   passed: Promise<unknown>;
   begun: boolean;
+  /** Keys behind others that were lost. */
+  dropped: boolean;
 }
 
-/** The last call of each pty that has one under way. */
-const lastTurns = new Map<string, Turn>();
+/** The calls of each pty that are under way or wait, in their order. */
+const turns = new Map<string, Turn[]>();
+
+const isWrite = ({ step }: Turn) => step.kind === 'write';
+const keysLost = () => new Error('The line dropped, so it wasn’t typed');
 
 function send(sessionKey: string, step: Step): Promise<unknown> {
   if (step.kind === 'spawn') return boxApi().ptySpawn(step.input);
@@ -40,32 +47,53 @@ function joined(waiting: Step, next: Step): Step | null {
 
 const ignore = () => {};
 
-function settledOrOverdue(call: Promise<unknown>): Promise<void> {
+/** True when it was done. */
+function settledOrOverdue(call: Promise<unknown>): Promise<boolean> {
   return new Promise(pass => {
-    const timer = setTimeout(pass, PTY_PATIENCE_MS);
-    void call.catch(ignore).then(() => {
-      clearTimeout(timer);
-      pass();
-    });
+    const timer = setTimeout(pass, PTY_PATIENCE_MS, false);
+    call
+      .then(
+        () => true,
+        () => false,
+      )
+      .then(isDone => {
+        clearTimeout(timer);
+        pass(isDone);
+      });
   });
 }
 
 function enqueue(sessionKey: string, step: Step): Promise<unknown> {
-  const last = lastTurns.get(sessionKey);
-  const both = last && !last.begun && joined(last.step, step);
+  const queue = turns.get(sessionKey) ?? [];
+  turns.set(sessionKey, queue);
+  const last = queue.at(-1);
+  const both = last && !last.begun && !last.dropped && joined(last.step, step);
   if (both) {
     last.step = both;
     return last.settled;
   }
   const begin = async () => {
     turn.begun = true;
+    if (turn.dropped) throw keysLost();
     return send(sessionKey, turn.step);
   };
-  const turn: Turn = { step, begun: false, settled: Promise.resolve(), passed: Promise.resolve() };
+  const turn: Turn = {
+    step,
+    begun: false,
+    dropped: false,
+    settled: Promise.resolve(),
+    passed: Promise.resolve(),
+  };
+  queue.push(turn);
   turn.settled = last ? last.passed.then(begin) : begin();
-  turn.passed = Promise.resolve(last?.passed).then(() => settledOrOverdue(turn.settled));
-  lastTurns.set(sessionKey, turn);
-  void turn.passed.then(() => lastTurns.get(sessionKey) === turn && lastTurns.delete(sessionKey));
+  turn.passed = Promise.resolve(last?.passed).then(async () => {
+    const isDone = await settledOrOverdue(turn.settled);
+    queue.shift();
+    if (queue.length === 0) turns.delete(sessionKey);
+    if (isDone || turn.dropped || !isWrite(turn)) return;
+    for (const waiting of queue) waiting.dropped ||= isWrite(waiting);
+    holdKeysBack(sessionKey);
+  });
   return turn.settled;
 }
 
@@ -73,8 +101,12 @@ export const spawnPty = (input: PtySpawn): Promise<unknown> =>
   enqueue(input.sessionKey, { kind: 'spawn', input });
 
 /** Rejects when its call fails. Callers may ignore that. */
-export const writeToPty = (sessionKey: string, data: string): Promise<unknown> =>
-  enqueue(sessionKey, { kind: 'write', data });
+export function writeToPty(sessionKey: string, data: string): Promise<unknown> {
+  if (!holdsKeysBack(sessionKey)) return enqueue(sessionKey, { kind: 'write', data });
+  const refused = Promise.reject(keysLost());
+  refused.catch(ignore);
+  return refused;
+}
 
 /** Waits for the pty's spawn call in the queue, or the program could start after it was ended. */
 export const killPty = (sessionKey: string): void => void enqueue(sessionKey, { kind: 'kill' });

@@ -13,23 +13,49 @@ import { getBreloPreload } from '../../foundation/bridge.ts';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { IS_MAC, isDemoMode } from '../../foundation/platform.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { onLineBack } from '../../foundation/subscriptions.ts';
 import { failureText, isUnanswered, refusalIn } from '../../rules/failures.ts';
 import { textIn } from '../../rules/values.ts';
-import { terminalKeyAction } from './keys.ts';
+import { pastedKeys, terminalKeyAction } from './keys.ts';
 import { LOOK } from './look.ts';
+import { holdsKeysBack, letKeysGoOn } from './lost-keys.ts';
 import { handleOsc52 } from './osc52.ts';
-import { pathLinks } from './path-links.ts';
+import { Output, STOP } from './output.ts';
+import { pathLinks, relativePathLinks } from './path-links.ts';
 import { PTY_PATIENCE_MS, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
 
 const SCROLLBACK_LINES = 100_000;
 /** A frame smaller than this is hidden or collapsed, and its size means nothing. */
 const MIN_FRAME_PX = 50;
-const REDRAW_AFTER_MS = 50;
-/** The widget lets the page breathe between writes, never within one. */
-const WRITE_SLICE = 32_768;
+const CLIPBOARD_MS = 1000;
 
-export type PtyStart = Omit<PtySpawn, 'cols' | 'rows'>;
+/** The widget does one step for each, and the page stands still meanwhile. No program means so many. */
+const MOST_REPEATS = 100_000;
+const REPEATING = ['b', 'L', 'M', 'S', 'T', 'Z', 'I'];
+
+const ENTER = '\r';
+/** A shell takes back the whole line, and so does a program that reads one. */
+const CLEAR_LINE = '\x15';
+/** What a program may have left behind: attributes, and its claim on the mouse. */
+const PLAIN = '\x1b[!p\x1b[?1000;1002;1003l';
+
+export interface PtyStart extends Omit<PtySpawn, 'cols' | 'rows'> {
+  /** Its program is part of a flow, which alone decides whether it is started again. */
+  runsOnce?: boolean;
+}
+
+/**
+ * "unsure" is a pty that may not run: it was never asked for, or the line has been down since. One that has "ended"
+ * leaves its last words on the screen until the user wants the next.
+ */
+type Life = 'unsure' | 'asked' | 'runs' | 'ended';
+
+const clipboardText = (): Promise<string> =>
+  Promise.race([
+    navigator.clipboard.readText().catch(() => ''),
+    new Promise<string>(resolve => setTimeout(resolve, CLIPBOARD_MS, '')),
+  ]);
 
 const ignore = () => {};
 const copy = (text: string) => void copyText(text).catch(ignore);
@@ -61,8 +87,15 @@ export class PtyScreen {
   private readonly sizes = new ResizeObserver(() => {
     if (this.fit()) resizePty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
   });
+  private readonly output = new Output(
+    (piece, drawn) => this.widget.write(piece, drawn),
+    () => ({ cols: this.widget.cols, rows: SCROLLBACK_LINES }),
+  );
+  private life: Life = 'unsure';
+  private isSeen = false;
+  private timesBack = 0;
   private stopListening: Stop | undefined;
-  private stopWaiting: Stop | undefined;
+  private readonly stopWatchingLine: Stop | undefined;
   private typed = Promise.resolve();
   private closed = false;
 
@@ -77,14 +110,19 @@ export class PtyScreen {
     // Ahead of the paths, so that an address wins over the path within it.
     widget.loadAddon(new WebLinksAddon(openAddress));
     widget.registerLinkProvider(pathLinks(widget));
+    widget.registerLinkProvider(relativePathLinks(widget, pty.cwd));
     widget.loadAddon(new Unicode11Addon());
     widget.unicode.activeVersion = '11';
     widget.parser.registerOscHandler(52, data => handleOsc52(data, copy));
     widget.attachCustomKeyEventHandler(event => event.type !== 'keydown' || !this.takeKey(event));
+    for (const final of REPEATING)
+      widget.parser.registerCsiHandler({ final }, ([count]) => Number(count) > MOST_REPEATS);
     widget.onData(data => this.type(data));
+    // The oldest mouse protocol. Beyond the 95th column its bytes are no text, and the line carries nothing else.
+    widget.onBinary(data => /^[\0-\x7f]*$/.test(data) && this.type(data));
     widget.open(frame);
     if (!isDemoMode && hasGpu()) this.tryGpu();
-    void this.spawn();
+    this.stopWatchingLine = onLineBack(boxApi(), () => this.comeBack());
     this.sizes.observe(frame);
   }
 
@@ -92,16 +130,26 @@ export class PtyScreen {
     this.widget.focus();
   }
 
-  /** For when the terminal comes into sight. Only the box takes the detour: rewrapping a full scrollback takes seconds. */
+  /** Whether the cursor is in the lower half. */
+  writesBelow(): boolean {
+    return this.widget.buffer.active.cursorY >= this.widget.rows / 2;
+  }
+
+  private focusSoon = (): number => requestAnimationFrame(() => takeFocus(this.widget.textarea ?? null));
+
+  /** For when the terminal comes into sight. Its pty is looked for only where it may be gone. */
   activate(): Stop {
-    const frame = requestAnimationFrame(() => takeFocus(this.widget.textarea ?? null));
-    const timer = setTimeout(() => {
-      this.fit();
-      redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
-    }, REDRAW_AFTER_MS);
+    this.isSeen = true;
+    let frame = this.focusSoon();
+    // A jump may lead to the session that shows already.
+    const stopFollowing = useStore.subscribe(({ navSeq }, before) => {
+      if (navSeq !== before.navSeq) frame = this.focusSoon();
+    });
+    if (this.life === 'unsure' || (this.life === 'ended' && !this.pty.runsOnce)) void this.start();
     return () => {
+      this.isSeen = false;
+      stopFollowing();
       cancelAnimationFrame(frame);
-      clearTimeout(timer);
     };
   }
 
@@ -115,7 +163,7 @@ export class PtyScreen {
     this.closed = true;
     this.sizes.disconnect();
     this.stopListening?.();
-    this.stopWaiting?.();
+    this.stopWatchingLine?.();
     this.widget.dispose();
   }
 
@@ -136,39 +184,44 @@ export class PtyScreen {
     return hasRoom;
   }
 
-  private async spawn(): Promise<void> {
+  /** Always under the same key: a pty that runs is joined. */
+  private async start(): Promise<void> {
+    const { runsOnce, ...pty } = this.pty;
+    this.life = 'asked';
     this.fit();
-    // Listens from now on, because the line may be back before the call is known to have failed.
-    const lineBack = new Promise<void>(resolve => {
-      this.stopWaiting?.();
-      this.stopWaiting = onLineBack(boxApi(), resolve);
-    });
+    const { cols, rows } = this.widget;
+    const timesBack = this.timesBack;
     // Only the answer may be lost. The keys go out from then on, so their echo has to show.
     const overdue = setTimeout(() => {
       if (!this.closed) this.widget.write('\x1b[2m[no answer from your box yet]\x1b[0m\r\n');
       this.listen();
     }, PTY_PATIENCE_MS);
+    const answer = spawnPty({ ...pty, cols, rows });
+    redrawPty(pty.sessionKey, cols, rows);
     try {
-      const refusal = refusalIn(
-        await spawnPty({ ...this.pty, cols: this.widget.cols, rows: this.widget.rows }),
-      );
+      const refusal = refusalIn(await answer);
       if (refusal) throw refusal;
       this.listen();
+      if (this.life === 'asked') this.life = 'runs';
     } catch (error) {
       if (this.closed) return;
       this.widget.write(`\r\n\x1b[31mFailed to start terminal: ${failureText(error)}\x1b[0m\r\n`);
-      if (isUnanswered(error)) void lineBack.then(() => this.spawnAgain());
+      this.life = isUnanswered(error) ? 'unsure' : 'ended';
+      // The line may be back before the call is known to have failed.
+      if (timesBack !== this.timesBack) this.comeBack();
     } finally {
       clearTimeout(overdue);
     }
   }
 
-  /** Under the same key, as for a terminal that is opened again: the first call may have arrived. */
-  private spawnAgain(): void {
-    if (this.closed) return;
+  /** Nobody has told what the program printed while the line was down, nor whether it has ended. */
+  private comeBack(): void {
+    this.timesBack += 1;
+    if (this.life === 'runs' && !this.pty.runsOnce) this.life = 'unsure';
+    if (this.life !== 'unsure' || !this.isSeen) return;
+    // Only a start that failed stands there.
     if (!this.stopListening) this.widget.reset();
-    void this.spawn();
-    redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
+    void this.start();
   }
 
   private listen(): void {
@@ -177,24 +230,44 @@ export class PtyScreen {
 
   private show(event: PtyEvent): void {
     if (event?.sessionKey !== this.pty.sessionKey) return;
-    if (event.kind === 'exit')
-      this.widget.write(`\r\n\x1b[2m[shell exited: ${event.code ?? '?'}]\x1b[0m\r\n`);
-    if (event.kind !== 'data') return;
-    const data = textIn(event.data);
-    for (let at = 0; at < data.length; at += WRITE_SLICE) this.widget.write(data.slice(at, at + WRITE_SLICE));
+    if (event.kind === 'data') this.output.add(textIn(event.data));
+    if (event.kind !== 'exit') return;
+    this.output.add(`${PLAIN}\r\n\x1b[2m[shell exited: ${event.code ?? '?'}]\x1b[0m\r\n`);
+    this.life = 'ended';
   }
 
   /** The clipboard takes a moment to answer, and the Enter behind a paste must not overtake it. */
   private type(input: string | Promise<string>): void {
-    this.typed = this.typed.then(async () => {
-      const data = await input;
-      if (data) void writeToPty(this.pty.sessionKey, data);
-    });
+    this.typed = this.typed.then(async () => this.send(await input));
+  }
+
+  private send(keys: string): void {
+    const { sessionKey, runsOnce } = this.pty;
+    if (this.life === 'ended' && !runsOnce) {
+      if (keys !== ENTER) return;
+      letKeysGoOn(sessionKey);
+      return void this.start();
+    }
+    this.output.heed(keys);
+    const written = holdsKeysBack(sessionKey) ? this.goOn(keys) : keys;
+    if (written) void writeToPty(sessionKey, written);
+  }
+
+  /** What is left of the command with the hole must neither run nor become the beginning of the next one. */
+  private goOn(keys: string): string {
+    if (keys !== ENTER && keys !== STOP) return '';
+    letKeysGoOn(this.pty.sessionKey);
+    if (keys === STOP) return STOP;
+    // A program that fills the screen has no line to clear, and other uses for the key.
+    return this.widget.buffer.active.type === 'normal' ? CLEAR_LINE : '';
   }
 
   /** True when the widget is to ignore the key. */
   private takeKey(press: KeyboardEvent): boolean {
-    const action = terminalKeyAction(press, IS_MAC, this.widget.hasSelection());
+    const action = terminalKeyAction(press, IS_MAC, {
+      hasSelection: this.widget.hasSelection(),
+      runsAgent: Boolean(this.pty.launcher),
+    });
     if (!action) return false;
     if (action === 'leave-to-page') return true;
     // Or the browser would paste as well.
@@ -208,7 +281,7 @@ export class PtyScreen {
         copy(this.widget.getSelection());
         break;
       case 'paste':
-        this.type(navigator.clipboard.readText().catch(() => ''));
+        this.type(clipboardText().then(text => pastedKeys(text, this.widget.modes.bracketedPasteMode)));
         break;
       case 'find':
         this.onFind();

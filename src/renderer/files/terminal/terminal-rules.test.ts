@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { promptText } from './dropped-files.ts';
-import { terminalKeyAction } from './keys.ts';
+import { pastedKeys, terminalKeyAction } from './keys.ts';
 import { handleOsc52 } from './osc52.ts';
-import { findBoxPaths } from './path-links.ts';
+import { findBoxPaths, findRelativePaths } from './path-links.ts';
 
 test.each([
-  ['Shift+Enter', 'pc', 'new-line'],
-  ['Shift+Cmd+Enter', 'mac', undefined],
+  ['Shift+Enter', 'pc, agent', 'new-line'],
+  ['Shift+Enter', 'pc', undefined],
+  ['Shift+Cmd+Enter', 'mac, agent', undefined],
   ['Cmd+b', 'mac', 'leave-to-page'],
   ['Ctrl+b', 'pc', undefined],
   ['Cmd+c', 'mac, selected', 'copy'],
@@ -21,7 +22,8 @@ test.each([
 ])('%s (%s) is %s', (keys, where, action) => {
   const [metaKey, ctrlKey, altKey, shiftKey] = ['Cmd', 'Ctrl', 'Alt', 'Shift'].map(key => keys.includes(key));
   const press = { key: keys.split('+').at(-1), metaKey, ctrlKey, altKey, shiftKey } as KeyboardEvent;
-  expect(terminalKeyAction(press, where.includes('mac'), where.includes('selected'))).toBe(action);
+  const now = { hasSelection: where.includes('selected'), runsAgent: where.includes('agent') };
+  expect(terminalKeyAction(press, where.includes('mac'), now)).toBe(action);
 });
 
 test.each([
@@ -41,9 +43,22 @@ test.each([
 });
 
 test.each([
-  ['see /tmp/x. and ~/notes, (/a/b-)', ['/tmp/x', '~/notes', '/a/b-']],
-  ['/tmp ~user src/a/b 1/2/3', []],
-])('the paths in %s', (row, paths) => expect(findBoxPaths(row).map(({ path }) => path)).toEqual(paths));
+  ['see /tmp/x. and ~/notes, (/a/b-)', ['/tmp/x', '~/notes', '/a/b-'], []],
+  ['/tmp ~user src/a/b 1/2/3 12:30', [], []],
+  ['/r/a.ts:12:5 ./src/a.ts:3 main.go:7: no', ['/r/a.ts:12'], ['./src/a.ts:3', 'main.go:7']],
+])('the paths in %s', (row, whole, relative) => {
+  expect(findBoxPaths(row).map(({ raw }) => raw)).toEqual(whole);
+  expect(findRelativePaths(row).map(({ raw }) => raw)).toEqual(relative);
+});
+
+test.each([
+  ['a\r\nb\n', false, 'a\rb\r'],
+  ['a\nb', true, '\x1b[200~a\rb\x1b[201~'],
+  ['a\x1b[201~\nb', true, '\x1b[200~a␛[201~\rb\x1b[201~'],
+  ['', true, ''],
+])('%j pasted into brackets (%s)', (text, isBracketed, keys) =>
+  expect(pastedKeys(text, isBracketed)).toBe(keys),
+);
 
 test('dropped paths are typed as one word each, and never when they hold a key', () => {
   expect(promptText(['/a/b@2.png', "/a/it's $(here).txt"])).toBe(

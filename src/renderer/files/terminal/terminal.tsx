@@ -2,6 +2,8 @@
 import '@xterm/xterm/css/xterm.css';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { useStore as useStoreOf } from 'zustand';
+import { classes } from '../../foundation/kit/classes.ts';
 import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { useFileDrop } from '../../foundation/kit/use-file-drop.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -9,6 +11,7 @@ import { failureText } from '../../rules/failures.ts';
 import { typeDroppedFiles } from './dropped-files.ts';
 import { FindBar } from './find-bar.tsx';
 import { loadFont } from './look.ts';
+import { losses } from './lost-keys.ts';
 import { PtyScreen, type PtyStart } from './pty-screen.ts';
 import styles from './terminal.module.css';
 
@@ -49,6 +52,8 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
   }, []);
   useEffect(() => (active ? screen?.activate() : undefined), [screen, active]);
 
+  const hasLostKeys = useStoreOf(losses, lost => lost.has(pty.sessionKey));
+
   const { isOver, dropProps } = useFileDrop(async files => {
     setUploads(count => count + 1);
     try {
@@ -82,6 +87,11 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
             screen.endSearch();
           }}
         />
+      )}
+      {hasLostKeys && (
+        <p role="alert" className={classes(styles.loss, screen?.writesBelow() ? styles.above : styles.below)}>
+          The line dropped and keys were lost. Typing goes on after Enter.
+        </p>
       )}
       {(isOver || uploads > 0) && (
         <div className={styles.drop} role="status">

@@ -1,4 +1,5 @@
 /** One text, to read and to search. The widget lives as long as the view: every change is made in place. */
+import { selectAll } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { gotoLine, search, searchKeymap } from '@codemirror/search';
@@ -14,10 +15,12 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
+import type { FileTarget } from '../../foundation/explorer-layout.ts';
 import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { useResolvedTheme } from '../../foundation/theme/theme.ts';
 import { CODE_THEMES } from './code-theme.ts';
 import styles from './explorer-viewer.module.css';
+import { keepPlace, placeIn } from './reading-places.ts';
 import { findPlaceAgain, minimalChange } from './text-change.ts';
 
 export const languageDescriptionFor = (filename: string): LanguageDescription | null =>
@@ -40,6 +43,12 @@ function targetExtension(doc: Text, start: number, end: number): Extension {
   ];
 }
 
+function firstInSight(view: EditorView) {
+  const { top } = view.scrollDOM.getBoundingClientRect();
+  const { from } = view.lineBlockAtHeight(top - view.documentTop);
+  return { from, offset: (view.coordsAtPos(from)?.top ?? top) - top };
+}
+
 /**
  * Scrolls back to where the reader was, every time: the widget holds the place by itself, but loses it when the target
  * is marked after the edit. When text has changed both above and below the reader, the one edit covers the place too,
@@ -48,13 +57,12 @@ function targetExtension(doc: Text, start: number, end: number): Extension {
 function replaceText(view: EditorView, from: string, to: string): void {
   const edit = minimalChange(from, to);
   const changes = view.state.changes(edit);
-  const { top } = view.scrollDOM.getBoundingClientRect();
-  const first = view.lineBlockAtHeight(top - view.documentTop).from;
+  const { from: first, offset } = firstInSight(view);
   const isSpanned = edit.from < first && first < edit.to;
   const backToPlace = isSpanned
     ? EditorView.scrollIntoView(findPlaceAgain(from, to, first), {
         y: 'start',
-        yMargin: (view.coordsAtPos(first)?.top ?? top) - top,
+        yMargin: offset,
       })
     : view.scrollSnapshot().map(changes);
   view.dispatch({ changes, effects: first > 0 ? backToPlace : [] });
@@ -63,19 +71,26 @@ function replaceText(view: EditorView, from: string, to: string): void {
 interface CodeViewerProps {
   text: string;
   filename: string;
-  line?: number;
-  endLine?: number;
+  /** With the lines to mark. */
+  target: FileTarget;
 }
 
-export function CodeViewer({ text: written, filename, line, endLine }: CodeViewerProps) {
+export function CodeViewer({ text: written, filename, target }: CodeViewerProps) {
+  const { line, endLine } = target;
   // The widget holds line feeds only, and its positions count those.
   const text = useMemo(() => written.replace(/\r\n?/g, '\n'), [written]);
   const theme = useResolvedTheme();
   const parent = useRef<HTMLDivElement>(null);
   const view = useRef<EditorView>(null!);
   const held = useRef(text);
-  const scrolledTo = useRef('');
+  const scrolledTo = useRef<FileTarget>(null);
 
+  const keepLine = useEffectEvent((shown: EditorView) => {
+    // A new target has yet to be scrolled to.
+    if (scrolledTo.current !== target) return;
+    const { from, offset } = firstInSight(shown);
+    keepPlace(target, { line: { number: shown.state.doc.lineAt(from).number, hidden: -offset } });
+  });
   const create = useEffectEvent(
     () =>
       new EditorView({
@@ -88,7 +103,13 @@ export function CodeViewer({ text: written, filename, line, endLine }: CodeViewe
           highlightSpecialChars(),
           drawSelection(),
           search({ top: true }),
-          keymap.of([...searchKeymap, { key: 'Mod-l', run: gotoLine, preventDefault: true }]),
+          keymap.of([
+            ...searchKeymap,
+            { key: 'Mod-l', run: gotoLine, preventDefault: true },
+            // Of a long text the page holds only the lines in sight, and the browser would take those.
+            { key: 'Mod-a', run: selectAll, preventDefault: true },
+          ]),
+          EditorView.domEventHandlers({ scroll: (_, shown) => keepLine(shown) }),
           EditorView.contentAttributes.of({ tabindex: '0', 'aria-label': filename }),
           themeSlot.of(CODE_THEMES[theme]),
           languageSlot.of([]),
@@ -100,7 +121,7 @@ export function CodeViewer({ text: written, filename, line, endLine }: CodeViewe
     view.current = create();
     return () => {
       view.current.destroy();
-      scrolledTo.current = '';
+      scrolledTo.current = null;
     };
   }, []);
 
@@ -112,13 +133,15 @@ export function CodeViewer({ text: written, filename, line, endLine }: CodeViewe
     const start = Math.min(line ?? 0, doc.lines);
     const end = Math.max(start, Math.min(endLine ?? start, doc.lines));
     const effects = [targetSlot.reconfigure(start >= 1 ? targetExtension(doc, start, end) : [])];
-    if (start >= 1 && scrolledTo.current !== `${start}-${end}`) {
-      const yMargin = Math.round(parent.current!.clientHeight / 3);
-      effects.push(EditorView.scrollIntoView(doc.line(start).from, { y: 'start', yMargin }));
+    if (scrolledTo.current !== target) {
+      const held = placeIn(target).line;
+      const yMargin = held ? -held.hidden : Math.round(parent.current!.clientHeight / 3);
+      const first = Math.min(held?.number ?? start, doc.lines);
+      if (first >= 1) effects.push(EditorView.scrollIntoView(doc.line(first).from, { y: 'start', yMargin }));
     }
-    scrolledTo.current = `${start}-${end}`;
+    scrolledTo.current = target;
     view.current.dispatch({ effects });
-  }, [text, line, endLine]);
+  }, [text, line, endLine, target]);
 
   useLayoutEffect(
     () => view.current.dispatch({ effects: themeSlot.reconfigure(CODE_THEMES[theme]) }),

@@ -47,7 +47,7 @@ export const ExplorerViewer = ({ file, ...props }: ViewerProps & { file?: FileTa
     </div>
   );
 
-/** Lines can be marked only in the source, so each new target shows that until the user chooses. */
+/** Lines can be marked only in the source, and headings are places of the page, until the user chooses. */
 function useMarkdownView(file: FileTarget) {
   const preferred = useMdView();
   const [chosenAt, setChosenAt] = useState<FileTarget>();
@@ -55,7 +55,8 @@ function useMarkdownView(file: FileTarget) {
     setChosenAt(file);
     setMdView(view);
   };
-  return [file.line && chosenAt !== file ? 'source' : preferred, choose] as const;
+  const needed = file.section ? 'rendered' : file.line && 'source';
+  return [(chosenAt !== file && needed) || preferred, choose] as const;
 }
 
 function FileView({ owner, root, file, refreshKey }: ViewerProps & { file: FileTarget }) {
@@ -96,8 +97,8 @@ function FileView({ owner, root, file, refreshKey }: ViewerProps & { file: FileT
           <MediaView abs={abs} kind={outcome.kind} version={mediaVersion} onDims={setDims} onRetry={retry} />
         );
       case 'text':
-        if (!showsCode) return <RenderedFile abs={abs} text={outcome.text} owner={owner} />;
-        return <CodeViewer text={outcome.text} filename={name} line={file.line} endLine={file.endLine} />;
+        if (!showsCode) return <RenderedFile file={file} text={outcome.text} owner={owner} />;
+        return <CodeViewer text={outcome.text} filename={name} target={file} />;
     }
   }
 

@@ -9,26 +9,28 @@ import type { ExplorerOwner } from '../../transcript/text/resolve-paths.ts';
 
 const complain = (message: string) => void useStore.getState().pushAppToast({ tone: 'error', message });
 
-/** "other.md?raw#L10-L20" is that file at those lines. */
-export function linkTarget(href: string): PathRef {
+/** "other.md?raw#L10-L20" is that file at those lines, "other.md#costs" at that heading. */
+export function linkTarget(href: string): PathRef & { section?: string } {
   const [address = '', ...fragments] = href.split('#');
-  const { path: unread, ...lines } = parsePathRef(`#${fragments.join('#').toUpperCase()}`);
-  return { path: percentDecoded(address.split('?')[0]!), ...(unread === '' && lines) };
+  const fragment = fragments.join('#');
+  const { path: unread, ...lines } = parsePathRef(`#${fragment.toUpperCase()}`);
+  const path = percentDecoded(address.split('?')[0]!);
+  if (unread === '') return { path, ...lines };
+  return fragment ? { path, section: percentDecoded(fragment) } : { path };
 }
 
-export function goToSection(page: HTMLElement, href: string): void {
-  const id = percentDecoded(href.slice(1));
+export function goToSection(page: HTMLElement, id: string): void {
   const heading = [...page.querySelectorAll('[id]')].find(element => element.id === id);
   if (heading) page.scrollTop += heading.getBoundingClientRect().top - page.getBoundingClientRect().top;
   else complain(`No section “${id}” in this file`);
 }
 
 export async function openLinkedFile(base: string, href: string, owner: ExplorerOwner): Promise<void> {
-  const { path, ...lines } = linkTarget(href);
+  const { path, ...place } = linkTarget(href);
   const fail = (why: string) => complain(`Couldn’t open ${path} — ${why}`);
   try {
     const [found] = listOf((await boxApi().fsResolvePaths({ base, paths: [path] }))?.results);
-    if (found?.ok && found.abs) openFile({ abs: found.abs, kind: found.kind, owner, ...lines });
+    if (found?.ok && found.abs) openFile({ abs: found.abs, kind: found.kind, owner, ...place });
     else
       fail(
         found?.reason === 'missing' || found?.reason === 'not-file'

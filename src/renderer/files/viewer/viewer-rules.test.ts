@@ -37,6 +37,6 @@ test('a line whose words have changed is found again by its number', () => {
 test.each([
   ['my%20notes.md?raw#l10-L20', { path: 'my notes.md', line: 10, endLine: 20 }],
   ['a.md#L9-L3', { path: 'a.md', line: 9 }],
-  ['a.md#L0', { path: 'a.md' }],
-  ['100%.md#step:2', { path: '100%.md' }],
+  ['a.md#', { path: 'a.md' }],
+  ['100%.md#step:%202', { path: '100%.md', section: 'step: 2' }],
 ])('the link %s', (href, target) => expect(linkTarget(href)).toEqual(target));

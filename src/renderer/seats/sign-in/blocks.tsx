@@ -113,7 +113,13 @@ export function ServerTerminal({
       </Fold>
       <div className={classes(!open && styles.foldedAway)} inert={!open}>
         <div className={styles.terminal} data-esc-owned>
-          <Terminal sessionKey={sessionKey} cwd={cwd} launcher={{ id: launcherId, flags: {} }} active />
+          <Terminal
+            sessionKey={sessionKey}
+            cwd={cwd}
+            launcher={{ id: launcherId, flags: {} }}
+            runsOnce
+            active
+          />
         </div>
       </div>
     </div>

@@ -23,7 +23,7 @@ const TOOLTIP_MAX_CHARS = 1024;
 
 /** The body and the footer. Keyed by its artifact. */
 function Contents({ artifact, onDownload }: { artifact: Previewable; onDownload: () => void }) {
-  const { label, href, mime, origin } = artifact;
+  const { label, href, mime, origin, line } = artifact;
   const kind = resolvePreviewType(mime, label);
   const loaded = useLoad(`${kind} ${href}`, signal => loadArtifact(artifact, kind, signal), FAILED);
   const [dims, setDims] = useState({ width: 0, height: 0 });
@@ -36,8 +36,9 @@ function Contents({ artifact, onDownload }: { artifact: Previewable; onDownload:
     const text = shown.status === 'ready' && room.current?.querySelector('pre');
     if (!text) return;
     text.tabIndex = 0;
+    if (line) text.scrollTop = (line - 1) * Number.parseFloat(getComputedStyle(text).lineHeight);
     if (document.activeElement?.contains(text)) text.focus();
-  }, [shown.status]);
+  }, [shown.status, line]);
 
   function body() {
     if (shown.status === 'loading') return <Spin size={18} />;

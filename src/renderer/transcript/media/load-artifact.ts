@@ -14,7 +14,10 @@ import {
 import { objectUrlUntil } from './use-peeked-media.ts';
 
 /** What the preview needs to know of an artifact. */
-export type Previewable = Pick<ArtifactItem, 'label' | 'href' | 'mime' | 'origin'>;
+export type Previewable = Pick<ArtifactItem, 'label' | 'href' | 'mime' | 'origin'> & {
+  /** Of a text, the line to show first. */
+  line?: number;
+};
 
 export type LoadedArtifact =
   | { status: 'too-large'; size: number }
@@ -25,7 +28,8 @@ export type LoadedArtifact =
 export const isDataUrl = (href: string): boolean => href.startsWith('data:');
 
 /** For a file of which no more than its path may be known. */
-export const artifactForPath = ({ path, label, mime }: PreviewRequest): Previewable => ({
+export const artifactForPath = ({ path, line, label, mime }: PreviewRequest): Previewable => ({
+  line,
   label: label ?? basename(path),
   href: path,
   mime: mime ?? mediaTypeOfName(basename(path)),
