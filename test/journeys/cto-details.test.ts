@@ -38,6 +38,10 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await page.mouse.wheel(0, 20);
   await expect.poll(top).toBeLessThan(before);
   expect(await tau.inputValue()).toBe('0.74');
+  // Another device sets it, too.
+  box.state.config = { ...box.state.config, ctoAutonomyThreshold: 0.9 };
+  box.core.configChanged();
+  await expect.poll(() => tau.inputValue()).toBe('0.9');
   await tau.fill('');
   await page.getByText('High', { exact: true }).click();
   await shown('Autonomy bar must be between 0 and 1.');
@@ -45,7 +49,7 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await shown('P90 of the binding window held back');
   await expect
     .poll(() => box.state.config)
-    .toMatchObject({ ctoTier: 'high', ctoOvernight: true, ctoAutonomyThreshold: 0.74 });
+    .toMatchObject({ ctoTier: 'high', ctoOvernight: true, ctoAutonomyThreshold: 0.9 });
   await expectAccessible(page);
 });
 

@@ -154,6 +154,10 @@ test('lost answers repeat nothing, quick moves add up, and each look shows how t
   await press('Move Remove the unused export flags earlier');
   moves.end();
   await expect.poll(() => desk.tonight.map(({ id }) => id)).toEqual(['task-2', 'task-1', 'task-0']);
+  // Another device puts one task in another's place, and the number of them stays.
+  desk.tonight[0] = { ...desk.tonight[0], id: 'other-task', name: 'Pin the runner image' };
+  tellCto(box.core);
+  await see('Pin the runner image');
 
   const cancelling = box.hold('POST /api/cto/verdict');
   await press('Cancel tonight');

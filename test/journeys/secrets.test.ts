@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { promptField, startPaired } from '../support/paired.ts';
+import { startPaired } from '../support/paired.ts';
 
 /** Every value in this journey holds it. */
 const MARK = 'pl41nt3xt';
@@ -42,7 +42,6 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
     // Asked for by name, also a second time, the value is typed into the form and not to the agent.
     const [sessionId] = (await box.waitForCall('secrets:list')).args;
     const askForSecret = async () => {
-      await promptField(page).focus();
       await page.evaluate(detail => dispatchEvent(new CustomEvent('brelo-open-secrets', { detail })), {
         sessionId,
         key: 'FROM_CHAT',
@@ -89,6 +88,24 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
       expect(held('TOKEN_2')).toEqual([]);
       await button('+ Add secret').and(page.locator(':focus')).waitFor();
     }
+
+    // A deletion that takes its time, its question closed, leaves alone what is done meanwhile.
+    const deleting = box.hold('secrets:delete');
+    await button('Delete PAGER_KEY').click();
+    await button('Delete').click();
+    await deleting.arrived();
+    await button('Close').click();
+    await button('Delete DATABASE_URL').click();
+    await button('Waiting for another deletion…').click();
+    await button('Close').click();
+    await button('Edit DATABASE_URL').click();
+    await button('Replace value…').click();
+    await page.keyboard.type(`${MARK}-ha`);
+    deleting.end();
+    await button('Edit PAGER_KEY').waitFor({ state: 'detached' });
+    await page.keyboard.type('lf\n');
+    await button('Edit DATABASE_URL').waitFor();
+    expect(held('DATABASE_URL')).toEqual([`project ${MARK}-half`]);
 
     // Escape, even held, closes the editor and no more, and a deletion that fails says what is left.
     await button('Edit SMTP_PASSWORD').click();

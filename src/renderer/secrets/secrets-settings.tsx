@@ -13,6 +13,7 @@ import { MetaBadge } from '../foundation/kit/labels.tsx';
 import { UpdateBoxNote } from '../foundation/kit/notes.tsx';
 import { comeIntoSight } from '../foundation/kit/on-mount.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
+import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { isUnknownChannelError } from '../rules/failures.ts';
 import { countOf, relativeAge } from '../rules/format.ts';
@@ -64,18 +65,21 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   /** Another one at each opening. */
   const [adding, setAdding] = useState<object | null>(null);
   const [deletion, setDeletion] = useState<Deletion | null>(null);
+  /** Its question may have been closed meanwhile, and that about another one opened. */
+  const [underWay, setUnderWay] = useState<Deletion | null>(null);
   const addButton = useRef<HTMLButtonElement>(null);
   const deleting = useAction(null, all.remove);
   async function onDelete(): Promise<void> {
-    if (!deletion) return;
+    if (!deletion || underWay) return;
     all.dismissError();
+    setUnderWay(deletion);
     const isDone = await deleting.run(deletion.secrets);
-    // It may have been closed meanwhile, and another one opened.
+    setUnderWay(null);
     setDeletion(held => (held === deletion ? null : held));
     if (!isDone) return;
-    setEditingId(null);
-    // The button that asked has gone with its row.
-    addButton.current?.focus({ preventScroll: true });
+    setEditingId(held => (deletion.secrets.some(({ id }) => id === held) ? null : held));
+    // The button that asked has gone with its row. Somebody may be writing in another one by now.
+    if (!isSomebodyWriting()) addButton.current?.focus({ preventScroll: true });
   }
   const actionError = deleting.error ?? all.actionError;
   useAgeTick();
@@ -257,8 +261,14 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
         open={deletion !== null}
         title={deletion?.title ?? ''}
         body={deletion?.body}
-        confirmLabel={deleting.busy ? 'Deleting…' : deletion?.confirmLabel}
-        cancelLabel={deleting.busy ? 'Close' : undefined}
+        confirmLabel={
+          !underWay
+            ? deletion?.confirmLabel
+            : underWay === deletion
+              ? 'Deleting…'
+              : 'Waiting for another deletion…'
+        }
+        cancelLabel={underWay ? 'Close' : undefined}
         onConfirm={onDelete}
         onCancel={() => setDeletion(null)}
       />

@@ -6,7 +6,6 @@ import type { NeedsYouCard } from '../../../shared/cto.ts';
 import { installedApi } from '../../foundation/api.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
-import { numOrNull } from '../../rules/values.ts';
 import { digestBusy } from '../cto.ts';
 import { tellFailure } from '../details/telling.ts';
 import { useTonight } from './use-tonight.ts';
@@ -94,7 +93,7 @@ export function useOverview(state: CtoState | null, isInSight: boolean) {
     olderBox: reads.some(({ error }) => isOlderBox(error)),
     busy,
     digestSettled,
-    tonight: useTonight(numOrNull(state?.tonightCount)),
+    tonight: useTonight(),
     ...useDecisions(),
     refreshCards: cards.reload,
     loadOverview: () => Promise.all(reads.map(({ reload }) => reload())),

@@ -1,5 +1,5 @@
 /** Tonight's plan, and the order that the user gives it. */
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { TonightTask, TonightVerb } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useRead } from '../../foundation/use-read.ts';
@@ -35,10 +35,21 @@ const readPlan = () =>
 
 type Plan = Awaited<ReturnType<typeof readPlan>>;
 
-export function useTonight(count: number | null) {
+/** A burst of the box's notices leads to one read. */
+const SETTLE_MS = 200;
+
+export function useTonight() {
   const [expanded, setExpanded] = useState(false);
   const [known, setKnown] = useState(false);
-  const { data, loading, reload } = useRead(known ? 'cto-tonight' : null, readPlan);
+  const isOpen = useRef(false);
+  useLayoutEffect(() => {
+    isOpen.current = expanded;
+  });
+  const { data, loading, reload } = useRead(known ? 'cto-tonight' : null, readPlan, {
+    settleMs: SETTLE_MS,
+    // An open list follows the box, or a move would send an order that lacks a new task.
+    changes: (api, changed) => [api.onCtoState?.(() => isOpen.current && changed())],
+  });
   /** Shows at once, until the box has it. */
   const [order, setOrder] = useState<Order | null>(null);
   const wanted = useRef<Order | null>(null);
@@ -70,12 +81,6 @@ export function useTonight(count: number | null) {
     wanted.current = null;
     setOrder(null);
   }
-
-  // An open list follows the count above it, or a move would send an order that lacks the new task.
-  const follow = useEffectEvent(() => expanded && reload());
-  useEffect(() => {
-    if (count) void follow();
-  }, [count]);
 
   return {
     tasks,

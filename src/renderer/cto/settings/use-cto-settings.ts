@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
@@ -22,6 +22,12 @@ export function useCtoSettings() {
   );
   held.current = read.data;
   const changes = useStore(state => state.configChanges);
+  const { reload } = read;
+  useEffect(
+    // Another device may have switched the agent off, or on.
+    () => useStore.subscribe((now, before) => void (now.boxConfig !== before.boxConfig && reload())),
+    [reload],
+  );
 
   /** Returns whether the box has confirmed it. */
   async function save(patch: CtoSettings): Promise<boolean> {
