@@ -107,6 +107,18 @@ describe('a claim', () => {
   });
 });
 
+test('plugins stay allowed to the box that they were allowed to, not to another that bears its id', async () => {
+  await pair();
+  await shell.ask('plugins:set-enabled', true);
+  await pair();
+  expect(await shell.ask('plugins:get-enabled')).toBe(true);
+  const other = await new LoopbackBox().start();
+  other.answer = () => GRANT;
+  await shell.ask('auth:claim', { serverUrl: other.url, code: '123456' });
+  await other.close();
+  expect(await shell.ask('plugins:get-enabled')).toBe(false);
+});
+
 describe('the end of a pairing', () => {
   test.each([
     [200, { ok: true }],

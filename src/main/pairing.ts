@@ -18,11 +18,15 @@ export type PersistPairing = (
   pairing: Required<Pick<LocalConfig, 'serverUrl' | 'boxId' | 'boxToken'>>,
 ) => unknown;
 
+/** A server calls itself what it likes, and a box's id is no secret: its address has to be the same, too. */
+export const isSameBox = (one: Partial<LocalConfig>, other: Partial<LocalConfig>): boolean =>
+  one.boxId === other.boxId && one.serverUrl === other.serverUrl;
+
 /** Plugins may run programs here, and were allowed to one box: the next one has to be allowed anew. */
 export function keepPairing(config: HostConfig): PersistPairing {
   return pairing => {
-    const { boxId, pluginsEnabled } = config.current;
-    const isOther = boxId !== pairing.boxId;
+    const isOther = !isSameBox(config.current, pairing);
+    const { pluginsEnabled } = config.current;
     config.commit({ ...pairing, ...(isOther && pluginsEnabled && { pluginsEnabled: false }) });
   };
 }

@@ -139,6 +139,21 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
     }
   });
 
+  test('a widget in which somebody works has the keys again after a look at another window', async () => {
+    // Playwright makes every page believe that it has the focus.
+    const session = await page.context().newCDPSession(page);
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    await click('[name=sandboxed]');
+    const widget = page.frame({ name: 'sandboxed' })!;
+    expect(await pressLast(widget)).toEqual([]);
+    const hasFocus = () => page.evaluate(() => document.hasFocus());
+    const other = screen.run('xmessage', '-timeout', '2', 'Another window');
+    await expect.poll(hasFocus).toBe(false);
+    await other;
+    await expect.poll(hasFocus).toBe(true);
+    expect(await pressLast(widget)).toEqual([]);
+  });
+
   test('the window’s class leads to the entry with its name and icon', async () => {
     expect(await screen.run('xprop', '-id', windowId, 'WM_CLASS')).toMatch(/, "probe"$/);
     const entry = readFileSync(join(home.folder, 'share/applications/probe.desktop'), 'utf8');

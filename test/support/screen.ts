@@ -6,7 +6,7 @@ import { vi } from 'vitest';
 import { findOnPath } from '../../src/desktop/chromium/find-browser.mjs';
 import type { Home } from './desktop.ts';
 
-export const canHaveScreen = ['Xvfb', 'openbox', 'xdotool', 'xprop', 'dbus-daemon'].every(name =>
+export const canHaveScreen = ['Xvfb', 'openbox', 'xdotool', 'xprop', 'xmessage', 'dbus-daemon'].every(name =>
   findOnPath(name),
 );
 

@@ -1,6 +1,7 @@
 /** Runs the plugin jobs that the box has for this desktop, one after another. */
 import { mkdirSync, watch } from 'node:fs';
 import { join } from 'node:path';
+import { isSameBox } from '../pairing.ts';
 import { createBusConsumer } from '../services/bus.ts';
 import {
   type CapJob,
@@ -85,10 +86,10 @@ async function runOne(
 
 /** The configuration as long as it is paired with today's box, and none from the first look after that. */
 function whilePairedAsNow(config: ConfigGetter): ConfigGetter {
-  const { boxId } = config();
+  const paired = config();
   let left = false;
   return () => {
-    left ||= config().boxId !== boxId;
+    left ||= !isSameBox(config(), paired);
     return left ? { projects: [] } : config();
   };
 }
