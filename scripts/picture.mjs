@@ -22,7 +22,7 @@ const env = {
   BRELO_HEADLESS: '1',
   BRELO_BROWSER_FLAGS: '--remote-debugging-port=0',
 };
-const client = spawn(process.execPath, [join(root, 'dist/host/main.js'), '--demo=explorer'], { env });
+const client = spawn(process.execPath, [join(root, 'dist/host/main.js'), '--demo'], { env });
 try {
   await sleep(4000);
   const [port] = readFileSync(join(home, 'brelo-dev/browser/DevToolsActivePort'), 'utf8').split('\n');
@@ -30,8 +30,9 @@ try {
   const [page] = browser.contexts()[0].pages();
   await page.setViewportSize({ width: 1400, height: 800 });
   await page.emulateMedia({ colorScheme: 'dark' });
-  await page.locator('a, button', { hasText: 'peek.mjs:28-30' }).click();
   await page.getByText('resolveInHome').first().waitFor();
+  await page.getByText('Read a file, edited a file').click();
+  await page.getByText('Edit', { exact: true }).click();
   await page.mouse.move(0, 0);
   await sleep(1000);
   await page.screenshot({ path: join(root, 'docs/window.png') });

@@ -70,8 +70,8 @@ test('a packaged client runs as the release it was made for', async () => {
 
 test.each([
   [[], 'index.html'],
-  [['--demo'], 'index.html?demo'],
-  [['--demo='], 'index.html?demo'],
+  [['--demo'], 'index.html?demo&state=explorer'],
+  [['--demo='], 'index.html?demo&state=explorer'],
   [['--demo=empty&x'], 'index.html?demo&state=empty%26x'],
   [['--demos'], 'index.html'],
 ])('with %j on the command line it shows %s', async (argv, page) => {

@@ -17,12 +17,12 @@ const demoFlag = (argv: string[]) => argv.find(argument => /^--demo(=|$)/.test(a
 
 export const isDemo = (argv: string[]): boolean => demoFlag(argv) !== undefined;
 
-/** "--demo" and "--demo=<state>" open the page on invented data. */
+/** "--demo=<state>" opens the page on invented data; without a state on the day that shows the client best. */
 function demoQuery(argv: string[]): string {
   const flag = demoFlag(argv);
   if (flag === undefined) return '';
-  const state = flag.slice('--demo='.length);
-  return state === '' ? '?demo' : `?demo&state=${encodeURIComponent(state)}`;
+  const state = flag.slice('--demo='.length) || 'explorer';
+  return `?demo&state=${encodeURIComponent(state)}`;
 }
 
 const HEX6 = /^#[0-9a-f]{6}$/i;

@@ -47,6 +47,19 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
     await page.keyboard.press('Escape');
     await open('Build pipeline');
     await shown(REFUSAL);
+    // What was answered stays answered after a look elsewhere, and the search finds nothing instead of failing.
+    await open('Deploy new billing service');
+    await press('Allow once');
+    await page.getByTitle('Dismiss this question').click();
+    await open('Refactor auth middleware');
+    await shown('Welcome.');
+    await open('Deploy new billing service');
+    await shown('Inspect the list route');
+    await page.keyboard.press('Control+f');
+    await page.keyboard.type('export');
+    await shown('No matches for');
+    expect(await page.getByText(/^(Column order|Run a shell command\?)$/).count()).toBe(0);
+    expect(await page.getByText('Couldn’t load this media').count()).toBe(0);
   },
   empty: () => shown("What's up next?"),
   'version-skew': async () => {
@@ -80,8 +93,9 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
   },
   'routines-chat': () => page.locator('[data-message-id]').first().waitFor(),
   explorer: async () => {
-    await page.locator('a, button', { hasText: 'src/server/peek.mjs:28-30' }).click();
     await shown('resolveInHome');
+    await page.locator('a', { hasText: 'docs/peek-scope.md' }).click();
+    await shown('One scope for peek and download');
   },
   background: () => shown('Drop the legacy column'),
 };

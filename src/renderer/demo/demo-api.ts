@@ -45,6 +45,9 @@ function explicitMethods(state: DemoState, now: number): InstalledApi {
   const { projects, status, sessions, branch, models, transcript, versions } = scenarioOf(state);
   const routines = createRoutinesStore(demoWorldAt(now));
   const stream = state === 'stream' ? createLiveStream() : null;
+  const answered = new Set<string>();
+  const noteAnswer = async (requestId: string) => void answered.add(requestId);
+  const isOpen = ({ id }: { id: string }) => !answered.has(id);
   const messagesOf = (sessionId: string) =>
     stream ? ofActive(sessionId, stream.transcript()) : transcript(sessionId);
   const viewed = (messages: Message[], view: boolean | undefined) =>
@@ -84,8 +87,12 @@ function explicitMethods(state: DemoState, now: number): InstalledApi {
       if (message) stream?.noteRead(message);
       return message ? viewed([message], query?.view)[0]! : null;
     },
-    opencodePermissions: async sessionId => ofActive(sessionId, [demoPermission]),
-    opencodeQuestions: async sessionId => ofActive(sessionId, [demoQuestion]),
+    opencodePermissions: async sessionId => ofActive(sessionId, [demoPermission]).filter(isOpen),
+    opencodePermissionReply: noteAnswer,
+    opencodeQuestions: async sessionId => ofActive(sessionId, [demoQuestion]).filter(isOpen),
+    opencodeQuestionReply: noteAnswer,
+    opencodeQuestionReject: noteAnswer,
+    opencodeSearchMessages: async () => ({ supported: true, groups: [] }),
     opencodeVcsBranch: async () => branch,
     opencodeListSessions: async () => sessions,
     opencodeModels: async () => models,

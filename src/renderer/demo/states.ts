@@ -30,8 +30,8 @@ export const DEMO_HOME = '/home/dev';
 /** The repository that the "explorer" scenario works in. */
 export const DEMO_EXPLORER_CWD = `${DEMO_HOME}/projects/brelo/fix-peek-range`;
 
-/** Has no colours of its own, so it suits both palettes. */
-const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360">
+/** Stands for every picture of the demo, in a grey that shows on both palettes. */
+export const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360" fill="gray">
 <rect width="640" height="360" opacity=".2"/><circle cx="320" cy="180" r="120" opacity=".4"/></svg>`;
 
 export const PREVIEW_IMAGE: ArtifactItem = {

@@ -1,6 +1,6 @@
 /** The bar across the top of a session: where it lives, its branch, and on the right how it does and what can be done. */
 import { FolderTree, GitBranch, Layers } from 'lucide-react';
-import { Fragment, memo, type ReactNode, useRef, useState } from 'react';
+import { Fragment, memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextPayload } from '../../shared/chat.ts';
 import { useExplorerExpanded, useExplorerOpen } from '../foundation/explorer-layout.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
@@ -132,7 +132,7 @@ export function SessionHeader(props: SessionHeaderProps) {
           </span>
         ) : (
           <>
-            {breadcrumb && <Crumb {...breadcrumb} />}
+            {breadcrumb && <Crumb {...breadcrumb} room={width} />}
             {forge?.view && forge.view.panel !== 'none' ? (
               <BranchChip branch={branch ?? forge.branch ?? ''} forge={forge} />
             ) : (
@@ -178,14 +178,29 @@ export function SessionHeader(props: SessionHeaderProps) {
 }
 
 /** Its label is measured anew whenever it is drawn. */
-const Crumb = memo(({ project, window }: { project: string; window?: string | null }) => (
-  <span className={styles.crumb} title={window ? `${project} / ${window}` : project}>
-    {window && <span className={styles.project}>{project} / </span>}
-    <MarqueeLabel className={styles.name}>
-      <b>{window || project}</b>
-    </MarqueeLabel>
-  </span>
-));
+const Crumb = memo(({ project, window, room }: { project: string; window?: string | null; room: number }) => {
+  const first = useRef<HTMLSpanElement>(null);
+  // Wrapped away, it would still keep the line as wide as both names, with a gap before the branch.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they decide whether both names fit.
+  useLayoutEffect(() => {
+    const words = first.current;
+    if (!words) return;
+    words.hidden = false;
+    words.hidden = words.offsetTop >= words.parentElement!.offsetTop + words.offsetHeight / 2;
+  }, [project, window, room]);
+  return (
+    <span className={styles.crumb} title={window ? `${project} / ${window}` : project}>
+      {window && (
+        <span ref={first} className={styles.project}>
+          {project} /{' '}
+        </span>
+      )}
+      <MarqueeLabel className={styles.name}>
+        <b>{window || project}</b>
+      </MarqueeLabel>
+    </span>
+  );
+});
 
 const Branch = ({ name }: { name: string }) => (
   <span className={styles.branch} title={`Current branch: ${name}`}>

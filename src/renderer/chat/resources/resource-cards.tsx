@@ -18,6 +18,7 @@ import { useBoxZone } from '../../routines/box-zone.ts';
 import { describeCron, describeNextRun } from '../../routines/cron.ts';
 import { followupFromJob } from '../../routines/editor/followup.ts';
 import { useDialogRequest } from '../../routines/editor/use-dialog-request.ts';
+import { formatMoment } from '../../rules/format.ts';
 import { textIn } from '../../rules/values.ts';
 import { SecretsCard } from '../../secrets/secrets-card.tsx';
 import frame from '../cards/frame.module.css';
@@ -181,7 +182,7 @@ const ScheduledTasksCard = memo(function ScheduledTasksCard({
 });
 
 const deliveryText = ({ lastDeliveredAt, deliveries = 0 }: WebhookMeta): string =>
-  lastDeliveredAt ? `${new Date(lastDeliveredAt).toLocaleString()} · ${deliveries}×` : 'never fired';
+  lastDeliveredAt ? `${formatMoment(lastDeliveredAt)} · ${deliveries}×` : 'never fired';
 
 const WebhooksCard = memo(function WebhooksCard(card: CardProps<WebhookMeta>) {
   const [copied, setCopied] = useState<{ id: string } | null>(null);

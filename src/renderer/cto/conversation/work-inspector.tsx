@@ -1,5 +1,6 @@
 import type { CtoConversationState, CtoSubmission } from '../../../shared/cto.ts';
 import { classes } from '../../foundation/kit/classes.ts';
+import { formatClockTime } from '../../rules/format.ts';
 import styles from './conversation.module.css';
 import { isUncertainAbort, submissionStatusLabel } from './queue.ts';
 
@@ -66,7 +67,7 @@ export function WorkInspector({ queue }: { queue: CtoConversationState | null })
         <div key={id} className={classes(styles.entry, styles.warn)}>
           <code>{id.slice(0, 16)}</code>
           <span>{origin}</span>
-          <span>{createdAt > 0 && `${new Date(createdAt).toLocaleTimeString()} — `}never ran</span>
+          <span>{createdAt > 0 && `${formatClockTime(createdAt)} — `}never ran</span>
         </div>
       ))}
     </section>

@@ -1,17 +1,10 @@
 /** The drill-downs' figures in words. */
 import type { Interaction, Rhythm, ToolIntegration, ToolProbe } from '../../../shared/cto-details.ts';
-import { countOf, formatAge } from '../../rules/format.ts';
+import { countOf, formatAge, formatMoment } from '../../rules/format.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 
-export const formatTime = (ms: number | null | undefined): string =>
-  ms
-    ? new Date(ms).toLocaleString(undefined, {
-        month: 'short',
-        day: 'numeric',
-        hour: 'numeric',
-        minute: '2-digit',
-      })
-    : '';
+/** The box writes 0 for no time. */
+export const formatTime = (ms: number | null | undefined): string => formatMoment(ms || null);
 
 export function relativeTime(then: number, now: number): string {
   const minutes = Math.floor((now - then) / 60_000);

@@ -5,6 +5,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
 import { MetaBadge, Tag } from '../../foundation/kit/labels.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
+import { formatMoment } from '../../rules/format.ts';
 import { attempt } from '../attempt.ts';
 import { blockerOptions, countdownRemaining, probeSecretKey } from '../cto.ts';
 import { relativeTime } from '../details/wording.ts';
@@ -28,7 +29,7 @@ interface CardsProps extends Pick<OverviewData, 'refreshCards'> {
 }
 
 const reported = (times: number, since: number) =>
-  `Reported ${times} times${since > 0 ? ` since ${new Date(since).toLocaleString()}` : ''}`;
+  `Reported ${times} times${since > 0 ? ` since ${formatMoment(since)}` : ''}`;
 
 export function BlockerSection({
   cards,
