@@ -208,17 +208,29 @@ test('access that the user has narrowed stays narrow after a look elsewhere', as
   expect(await reachedAtOnce(button('Start job'), 'third', replace)).toEqual([]);
 });
 
-test('an answer half typed on a card goes on in the composer when its question is gone', async () => {
+test('an answer half typed on a card goes on in the composer when its question or its session is gone', async () => {
   const { box } = client;
-  await open('Invoices');
-  box.script([{ ask: [{ header: 'Day', question: 'When?', options: [] }] }, { say: 'Done.' }]);
-  await field().fill('Send them');
-  await press('Enter');
-  await client.page.getByPlaceholder('Or type your own answer…').click();
-  await type('On Friday, ');
-  const session = sessionOf('Invoices');
+  const answerHalf = async () => {
+    await open('Invoices');
+    box.script([{ ask: [{ header: 'Day', question: 'When?', options: [] }] }, { say: 'Done.' }]);
+    await field().fill('Send them');
+    await press('Enter');
+    const answer = client.page.getByPlaceholder('Or type your own answer…').filter({ visible: true });
+    await expect.poll(() => answer.count()).toBe(1);
+    await answer.click();
+    await type('On Friday, ');
+    return sessionOf('Invoices');
+  };
+  const session = await answerHalf();
   session.questions[0]!.answer(null);
   await text('The agent no longer waits for this answer').waitFor();
   await type('after the backfill');
   expect(await field().inputValue()).toBe('On Friday, after the backfill');
+
+  const { directory } = await answerHalf();
+  const { windows } = box.state.projects.find(({ tmuxSession }) => tmuxSession === 'shop')!;
+  const window = windows.find(({ name }) => name === 'Invoices')!;
+  window.opencodeSessionId = box.core.createSession(directory).id;
+  box.core.projectsChanged();
+  await expect.poll(() => field().inputValue()).toBe('On Friday, ');
 });

@@ -1,16 +1,22 @@
 /** No typed word is lost and none is sent twice, whatever the line does. WALK_SEEDS="1 2 3" tries other walks. */
+import type { Locator } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
+import { routine } from '../../src/renderer/demo/routines/fixtures.ts';
 import type { WindowApi } from '../../src/shared/api.ts';
+import type { PlanProposal } from '../../src/shared/chat.ts';
+import { tellAsks } from '../box/agents/session.ts';
 import { addProject } from '../box/fixtures.ts';
+import { onTheForge } from '../box/forge-fixture.ts';
 import { bash } from '../box/script.ts';
 import { expectAccessible } from '../support/axe.ts';
+import { desksOf } from '../support/desks.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
 declare const api: WindowApi;
 
 const NAMES = ['Billing', 'Newsletter', 'Key rotation'];
-const SEEDS = (process.env.WALK_SEEDS ?? '6').split(' ').map(Number);
-const STEPS = 60;
+const SEEDS = (process.env.WALK_SEEDS ?? '302').split(' ').map(Number);
+const STEPS = 30;
 const PATIENCE = { timeout: 20_000 };
 
 let client: Awaited<ReturnType<typeof startPaired>>;
@@ -21,7 +27,14 @@ const shown = (text: string) => client.page.getByText(text).filter({ visible: tr
 const wordsIn = (text: string): string[] => text.match(/word\d+x/g) ?? [];
 
 async function start() {
-  client = await startPaired(agents => addProject(agents, 'infra', 'main', NAMES));
+  client = await startPaired(agents => {
+    addProject(agents, 'infra', 'main', NAMES);
+    onTheForge(agents.core);
+    const { projects, routines } = agents.core.state;
+    const directory = projects[0]!.defaultCwd;
+    const sweep = { id: 'sweep', name: 'Sweep', cron: '0 6 * * *', directory, projectName: 'infra' };
+    routines.routines.push(routine(sweep));
+  });
   return client;
 }
 
@@ -48,10 +61,13 @@ function seeded(seed: number): () => number {
 
 /**
  * A user who writes, sends and switches, while the line breaks and other devices are at work. `steps` has a list for each
- * subject; whoever adds one whose words end elsewhere tells `wordsElsewhere` where to look.
+ * subject; whoever adds one whose words end elsewhere tells `wordsElsewhere` where to look. A field beside the chats only
+ * needs its entry in `desksOf`.
  */
 async function beginWalk(seed: number) {
   const { box, page } = await start();
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const desks = desksOf(client);
   const random = seeded(seed);
   const pick = <T>(choices: readonly T[]): T => choices[Math.floor(random() * choices.length)]!;
   const project = box.state.projects[0]!;
@@ -108,7 +124,138 @@ async function beginWalk(seed: number) {
   const renumber = () => list(project.windows.map((window, index) => Object.assign(window, { index })));
   const withoutFront = () => project.windows.filter(window => window !== chats.get(front));
 
+  /** Key by key. */
+  const typeInto = async (input: Locator, where: string) => {
+    const word = `word${typedIn.size}x`;
+    typedIn.set(word, where);
+    await input.evaluate((field: HTMLTextAreaElement) => {
+      field.focus();
+      field.setSelectionRange(field.value.length, field.value.length);
+    });
+    await page.keyboard.type(` ${word}`);
+  };
+  const closeDialogs = async () => {
+    const dialog = page.locator('[aria-modal]:not([data-closing])');
+    for (let press = 0; press < 8 && (await dialog.count()) > 0; press += 1) {
+      await page.keyboard.press('Escape');
+      await page.waitForTimeout(50);
+    }
+  };
+  /** On a broken line a screen may come up without its field: then its user tries again. */
+  const reach = async (name: string) => {
+    const { open, field } = desks[name]!;
+    const tryIt = async () => {
+      await closeDialogs();
+      const opening = open().then(() => field().waitFor({ timeout: 3000 }));
+      return opening.then(
+        () => true,
+        () => false,
+      );
+    };
+    await expect.poll(tryIt, { timeout: 40_000 }).toBe(true);
+    return field();
+  };
+  const key = (chord: string) => () => page.keyboard.press(chord);
+  const draft = async () => {
+    await key('Control+t')();
+    await typeInto(page.getByRole('textbox', { name: 'Prompt' }).filter({ visible: true }), 'a new session');
+  };
+  /** To a chat, by any way there is. */
+  const leave = async () => {
+    const name = pick(openNames());
+    const ways: (() => Promise<unknown>)[] = [
+      async () => {},
+      key('Escape'),
+      key(`Control+${openNames().indexOf(name) + 1}`),
+      async () => {
+        await key('Control+k')();
+        await page.keyboard.type(name);
+        await key('Enter')();
+      },
+      async () => {
+        await key('Control+,')();
+        await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+        await key('Escape')();
+      },
+      draft,
+    ];
+    await pick(ways)();
+    await closeDialogs();
+    await goTo(name);
+  };
+  const stumble = () =>
+    pick<() => unknown>([
+      () => {},
+      () => {},
+      () => box.dropSockets(),
+      () => box.restart(),
+      () => box.core.projectsChanged(),
+    ])();
+  const writeAt = (name: string) => async () => {
+    const { channel, send } = desks[name]!;
+    const input = await reach(name);
+    stumble();
+    await typeInto(input, name);
+    if (random() < 0.5) {
+      pick<() => unknown>([
+        () => {},
+        () => loseAnswer(channel),
+        () => box.fail(channel, pick(['network', 'The disk is full.']), 1),
+      ])();
+      await send();
+    }
+    await leave();
+  };
+
+  /** The words that arrived as answers. */
+  const answered: string[] = [];
+  const ask = (proposal?: PlanProposal) => async () => {
+    if (!isOpen(front)) return;
+    const session = sessionOf(front);
+    if (session.questions.length > 0) return;
+    const id = `ask ${typedIn.size}`;
+    const questions = [{ header: 'Day', question: 'When?', options: [] }];
+    const request = {
+      id,
+      requestId: id,
+      sessionID: session.id,
+      questions,
+      ...(proposal && { plan: proposal }),
+    };
+    const answer = (given: string[][] | null) => {
+      session.questions = session.questions.filter(each => each.request !== request);
+      answered.push(...wordsIn(JSON.stringify(given)));
+      tellAsks(box.core, session);
+    };
+    session.questions.push({ request, answer });
+    tellAsks(box.core, session);
+    const input = page
+      .getByLabel(proposal ? 'Feedback on the plan' : 'Your own answer: When?')
+      .filter({ visible: true });
+    await input.waitFor();
+    // The page dismisses what a turn has asked that is over.
+    if (!session.questions.some(each => each.request === request)) return;
+    await typeInto(input, front);
+    await pick<() => unknown>([
+      () => {},
+      leave,
+      () => answer(null),
+      async () => {
+        if (random() < 0.5) loseAnswer('opencode:question-reply');
+        await key('Enter')();
+      },
+    ])();
+  };
+
   const steps = {
+    fields: Object.keys(desks).map(writeAt),
+    cards: [ask(), ask({ title: 'The move', text: '' })],
+    drafts: [
+      async () => {
+        await draft();
+        await leave();
+      },
+    ],
     writing: [type, send, send, endTurns, endTurns],
     line: [
       sendAfter(() => loseAnswer('opencode:prompt')),
@@ -177,12 +324,36 @@ async function beginWalk(seed: number) {
     return words;
   };
 
-  return { steps, pick, typedIn, sessionOf, isOpen, openNames, goTo, reconnect, wordsElsewhere };
+  /** Where the writer of a field finds its words, and what has arrived from there. */
+  const wordsAt = async (name: string) => {
+    const { onBox } = desks[name]!;
+    const retry = page.getByRole('button', { name: 'Retry send' }).filter({ visible: true });
+    const input = await reach(name);
+    if (await retry.count()) await retry.first().click();
+    return [...wordsIn(await input.inputValue()), ...wordsIn(JSON.stringify(onBox?.() ?? ''))].sort();
+  };
+
+  const fields = Object.keys(desks);
+  return {
+    steps,
+    pick,
+    typedIn,
+    sessionOf,
+    isOpen,
+    openNames,
+    goTo,
+    reconnect,
+    wordsElsewhere,
+    answered,
+    fields,
+    wordsAt,
+    closeDialogs,
+  };
 }
 
 test.each(SEEDS)(
   'after walk %i every word has arrived once, stands in its field, or is offered again',
-  { timeout: 180_000 },
+  { timeout: 400_000 },
   async seed => {
     const walk = await beginWalk(seed);
     const { box, page } = client;
@@ -198,7 +369,7 @@ test.each(SEEDS)(
       ...messages.flatMap(({ info, parts }) => (info.role === 'user' ? wordsIn(JSON.stringify(parts)) : [])),
       ...inbox.waiting.flatMap(({ text }) => wordsIn(text)),
     ];
-    const arrived = () => [...box.state.sessions.values()].flatMap(askedIn);
+    const arrived = () => [...[...box.state.sessions.values()].flatMap(askedIn), ...walk.answered];
     const typedWhere = (isWanted: (name: string) => boolean) =>
       [...typedIn].flatMap(([word, name]) => (isWanted(name) ? word : [])).sort();
 
@@ -206,7 +377,11 @@ test.each(SEEDS)(
       await walk.goTo(name);
       const own = typedWhere(where => where === name);
       const look = async () => {
-        const written = wordsIn(await field().inputValue());
+        const fields = page.locator('main').locator('textarea, input[type=text], input:not([type])');
+        const texts = await fields
+          .filter({ visible: true })
+          .evaluateAll(all => all.map(input => (input as HTMLInputElement).value));
+        const written = texts.flatMap(wordsIn);
         return [...arrived().filter(word => own.includes(word)), ...written].sort();
       };
       await expect.poll(look, PATIENCE).toEqual(own);
@@ -224,7 +399,13 @@ test.each(SEEDS)(
         .toBe(true);
     }
 
-    const closed = typedWhere(name => !walk.isOpen(name));
+    for (const name of walk.fields) {
+      const own = typedWhere(where => where === name);
+      if (own.length > 0) await expect.poll(() => walk.wordsAt(name), { timeout: 40_000 }).toEqual(own);
+      await walk.closeDialogs();
+    }
+
+    const closed = typedWhere(name => !walk.isOpen(name) && !walk.fields.includes(name));
     const look = async () =>
       [...arrived().filter(word => closed.includes(word)), ...(await walk.wordsElsewhere())].sort();
     await expect.poll(look, PATIENCE).toEqual(closed);

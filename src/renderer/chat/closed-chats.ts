@@ -7,6 +7,7 @@ import { handOver } from '../composer/writing.ts';
 import { onBoxLeft } from '../foundation/box-left.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { placeOf, sessionOwners, windowAt } from '../rules/place.ts';
+import { leaveWords } from './cards/written-answers.ts';
 import { hasSuccessor } from './succession.ts';
 
 /** A box that starts its windows anew lists some of them late. */
@@ -36,6 +37,7 @@ const modeFor = (project: string) =>
 
 function offer(sessionId: string, chat: Closed, tell: (draftId: string) => void): void {
   chat.stop?.();
+  leaveWords(sessionId);
   chat.stop = handOver(sessionId, ({ input, attachments }) =>
     tell(useStore.getState().offerDraft(modeFor(chat.project), { input, attachments })),
   );

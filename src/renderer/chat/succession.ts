@@ -5,6 +5,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
 import type { SessionModelChoice } from '../rules/models.ts';
 import { forwardPendingNotes } from '../transcript/voice/notes.ts';
+import { leaveWords } from './cards/written-answers.ts';
 import { clearCarry } from './handoff/carry.ts';
 
 /** The sessions that this page has asked to clear. Their model choice is read late: a clear may fail, and they go on. */
@@ -26,6 +27,7 @@ export function handOn(from: string, to: string): void {
   // It came back because its answer was lost.
   const writing = writingAt(from);
   if (choice && writing.getState().input.trim() === '/clear') writing.setState({ input: '' });
+  leaveWords(from);
   moveWriting(from, to);
   forwardPendingNotes(from, to);
   // A handoff has stored a copy of what has just arrived.

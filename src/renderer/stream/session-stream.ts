@@ -48,7 +48,7 @@ const questionsIn = (reply: FirstSight['questions'] | undefined) =>
 export class SessionStream {
   readonly store = createStore<LiveFields>(noLiveFields);
 
-  private readonly sessionId: string;
+  readonly sessionId: string;
   private inbox: InboxTracker | undefined;
   private readonly timers = new Map<TimerName, ReturnType<typeof setTimeout>>();
   /** The error line says no more than that the user stopped the agent. */

@@ -4,7 +4,8 @@
  */
 import { useEffect } from 'react';
 import type { ComposerController } from '../../composer/controller.ts';
-import { appendBelow } from '../../composer/writing.ts';
+import { appendBelow, writingAt } from '../../composer/writing.ts';
+import { onBoxLeft } from '../../foundation/box-left.ts';
 import { takeWriting } from '../../foundation/writing.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 
@@ -33,6 +34,17 @@ const heirs = new WeakMap<SessionStream, (requestId: string) => void>();
 /** For an answer that has failed, when its request is gone by then. */
 export const handOnWords = (stream: SessionStream, requestId: string): void => heirs.get(stream)?.(requestId);
 
+/** By session: the requests that its chat last showed. */
+const shown = new Map<string, readonly string[]>();
+onBoxLeft(() => shown.clear());
+
+/** When a session is cleared or closed, its cards go with it: their words join what stands in its field. */
+export function leaveWords(sessionId: string): void {
+  const words = (shown.get(sessionId) ?? []).map(takeWords).reduce(appendBelow, '');
+  shown.delete(sessionId);
+  if (words) writingAt(sessionId).setState(({ input }) => ({ input: appendBelow(input, words) }));
+}
+
 const GONE = 'The agent no longer waits for this answer. What you wrote is in the composer.';
 
 /** `setSendError` is for a screen that shows its errors elsewhere. */
@@ -57,6 +69,7 @@ export function useWordsOfGoneRequests(
     return stream.store.subscribe(({ questions }, { questions: before }) => {
       if (questions === before) return;
       const asked = new Set(questions.map(({ id }) => id));
+      shown.set(stream.sessionId, [...asked]);
       for (const { id } of before) if (!asked.has(id) && !answered.has(id)) inherit(id);
     });
   }, [stream, composer, setSendError]);
