@@ -132,6 +132,12 @@ test('an artifact is found, previewed, attached and saved, and the list follows 
 test('GitHub is connected, and three repositories are cloned though one breaks off, while their user looks elsewhere', async () => {
   const { box, page } = client;
   box.state.forge.signedIn = false;
+  // The answers that tell of the sign-in and of the first clone are lost.
+  const losing = box.intercept('forge:device-poll', (_, answer) => {
+    losing();
+    return answer().then(() => null);
+  });
+  box.fail('forge:clone-status', 'network', 1);
   await page.keyboard.press('Control+n');
   await button('Clone from GitHub…').click();
   await text('7K4D-QX9M').waitFor();

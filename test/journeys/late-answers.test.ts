@@ -40,6 +40,47 @@ test('sessions that are ready late get their prompts, and leave whoever writes e
   expect(await row('Landing page copy').getAttribute('aria-selected')).toBe('true');
 });
 
+test('whoever leaves a draft or the inbox to write to an agent goes on writing there, and the draft keeps its words', async () => {
+  const { box, page } = client;
+  const prompt = page.getByRole('textbox', { name: 'Prompt' });
+  const writeOn = async (held: ReturnType<typeof box.hold>) => {
+    await held.arrived();
+    await page.keyboard.press('Escape');
+    await promptField(page).fill('');
+    await promptField(page).click();
+    await page.keyboard.type('Half a ');
+    held.end();
+    await page.keyboard.type('sentence stays', { delay: 100 });
+    expect(await promptField(page).inputValue()).toBe('Half a sentence stays');
+    expect(await row('Landing page copy').getAttribute('aria-selected')).toBe('true');
+  };
+  await row('Landing page copy').click();
+  await page.keyboard.press('Control+t');
+  await prompt.fill('Sum it up');
+  const window = box.hold('tmux:new-window');
+  await page.keyboard.press('Enter');
+  await writeOn(window);
+  await row('sum').waitFor();
+
+  await page.keyboard.press('Control+k');
+  await page.getByRole('button', { name: /^Inbox/ }).click();
+  await page.getByPlaceholder('Filter inbox…').fill('96');
+  const worktree = box.hold('git:add-worktree');
+  await page.keyboard.press('Enter');
+  await writeOn(worktree);
+  await row('default').waitFor();
+
+  await page.keyboard.press('Control+t');
+  await prompt.fill('Ten minutes of work');
+  await page.keyboard.press('Escape');
+  await prompt.waitFor({ state: 'detached' });
+  await page
+    .getByRole('treeitem')
+    .filter({ has: page.getByRole('button', { name: 'Discard this new session' }) })
+    .click();
+  expect(await prompt.inputValue()).toBe('Ten minutes of work');
+});
+
 test('a setting whose change the box never answers shows again what the box holds, and can be changed', async () => {
   const { box, page } = client;
   const bypass = page

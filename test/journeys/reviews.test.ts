@@ -42,6 +42,31 @@ const written = () =>
     .filter({ visible: true })
     .evaluateAll(fields => fields.map(field => (field as HTMLTextAreaElement).value));
 
+test('"Merge" takes no click that was meant for the pull request before', async () => {
+  const { page } = client;
+  await visit('Rotate database keys');
+  await button(/^Pull request #482/).click();
+  const { x, y, width, height } = (await button('Merge').boundingBox())!;
+  // What a click would hit in the moment in which the other one comes.
+  const hit = page.evaluate(
+    ([left, top]) =>
+      new Promise(end => {
+        new MutationObserver((_, watch) => {
+          if (![...document.querySelectorAll('h2')].some(({ textContent }) => /^#500 /.test(textContent)))
+            return;
+          watch.disconnect();
+          end(document.elementFromPoint(left!, top!)?.closest('button')?.textContent);
+        }).observe(document.body, { subtree: true, childList: true, characterData: true });
+      }),
+    [x + width / 2, y + height / 2],
+  );
+  checkOut('feat/keys');
+  expect(await hit).toBeUndefined();
+  await page.keyboard.press('Escape');
+  checkOut('feat/billing');
+  await button(/^Pull request #482/).waitFor();
+});
+
 async function openReview() {
   await visit('Rotate database keys');
   await button(/^Pull request #/).click();

@@ -57,7 +57,7 @@ export function DraftComposer({
   const [recording, setRecording] = useState(false);
   const agents = useAgentCatalog().agents;
   const chatAutoAllow = useStore(state => state.chatAutoAllow);
-  const { setChatAutoAllow, dismissDraft } = useStore.getState();
+  const { setChatAutoAllow } = useStore.getState();
 
   useEffect(() => {
     const field = promptRef.current;
@@ -65,10 +65,16 @@ export function DraftComposer({
     field?.setSelectionRange(field.value.length, field.value.length);
   }, [promptRef]);
 
+  /** Only "Discard" throws words away: they stay in the sidebar. Without a project there is nowhere else to go. */
+  const leave = () => {
+    const { projects, dismissDraft, setActiveDraft } = useStore.getState();
+    if (!input.trim() && attachments.length === 0) dismissDraft(draft.id);
+    else if (projects.length > 0) setActiveDraft(null);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     // The keys that end an input method's word are its own.
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') dismissDraft(draft.id);
+    if (event.key === 'Escape') leave();
     else if (event.key === 'Enter' && !event.shiftKey) void start.submit();
     else return;
     event.preventDefault();

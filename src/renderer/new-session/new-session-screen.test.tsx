@@ -40,7 +40,7 @@ test('a prompt is written and sent by the keyboard, and no key of an input metho
   await userEvent.keyboard('{Enter}');
   await vi.waitFor(() => expect(tmuxNewWindow).toHaveBeenCalledOnce());
   await userEvent.keyboard('{Escape}');
-  expect(store().drafts).toEqual([]);
+  expect([store().activeDraftId, store().drafts.length]).toEqual([null, 1]);
 });
 
 test('a new project is asked for its place once, also when the user comes back to it', async () => {

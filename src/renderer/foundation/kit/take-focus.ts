@@ -10,6 +10,8 @@ const TEXT_FIELDS =
 let isWriting = false;
 /** When they last pressed a key in one. */
 let lastKeyAt = Number.NEGATIVE_INFINITY;
+/** The same without the keys that write nothing, such as the Alt that leads to another program. */
+let lastWrittenAt = Number.NEGATIVE_INFINITY;
 
 const textFieldAt = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest(TEXT_FIELDS) : null;
@@ -30,8 +32,9 @@ export function watchWriting(): () => void {
     event => {
       const field = textFieldAt(event.target);
       if (field) lastKeyAt = performance.now();
-      if (!/^(Control|Shift|Alt|AltGraph|Meta|Tab)$/.test(event.key))
-        isWriting = field !== null && !endsWriting(event, field);
+      if (/^(Control|Shift|Alt|AltGraph|Meta|Tab)$/.test(event.key)) return;
+      isWriting = field !== null && !endsWriting(event, field);
+      if (isWriting) lastWrittenAt = performance.now();
     },
     options,
   );
@@ -54,6 +57,9 @@ export function isSomebodyWriting(): boolean {
     isWriting && field !== null && !field.closest('[data-closing]') && field.checkVisibility?.() !== false
   );
 }
+
+/** Somebody has written in their field since this time, of `performance.now`. */
+export const hasWrittenSince = (time: number): boolean => lastWrittenAt > time && isSomebodyWriting();
 
 /** So long a writer may pause between two letters. */
 const PAUSE_MS = 3000;

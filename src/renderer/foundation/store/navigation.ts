@@ -107,7 +107,9 @@ export const createNavigation: Slice<
         const drafts = state.drafts.filter(draft => draft.id !== id);
         if (state.activeDraftId !== id) return { drafts };
         const next = drafts.find(({ mode }) => mode === 'new-project') ?? drafts[0];
-        return { drafts, activeDraftId: next?.id ?? null };
+        // Whoever discards it goes elsewhere, and isn't led to its session. What lies over the sessions would close.
+        const navSeq = state.overlay === null ? state.navSeq + 1 : state.navSeq;
+        return { drafts, activeDraftId: next?.id ?? null, navSeq };
       }),
 
     setActiveDraft: id => set(state => ({ activeDraftId: id, navSeq: state.navSeq + 1 })),

@@ -1,11 +1,12 @@
 /** What opens under the branch and under its checks. */
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { PullRequest } from '../../../shared/forge.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
 import { Placeholder, Spin } from '../../foundation/kit/progress.tsx';
+import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
 import { countOf } from '../../rules/format.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 import { ForgeMark } from './forge-mark.tsx';
@@ -20,8 +21,15 @@ interface BranchPanelProps {
 }
 
 export function BranchPanel({ branch, forge, onLeave }: BranchPanelProps) {
-  const { pr, shipBusy, mergeBusy } = forge;
+  const { pr, proposal, shipBusy, mergeBusy } = forge;
   const panel = useRef<HTMLDivElement>(null);
+  // The agent may check out another branch just before a press that was meant for this one.
+  const subject = pr?.number ?? proposal?.head;
+  const readSubject = useRef(subject);
+  useLayoutEffect(() => {
+    if (readSubject.current !== subject) keepUnpressed(panel.current);
+    readSubject.current = subject;
+  }, [subject]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button that was pressed may be gone when its work is done.
   useEffect(() => {
     if (document.activeElement === document.body) panel.current?.focus();

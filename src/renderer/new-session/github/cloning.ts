@@ -6,6 +6,8 @@ import { createStore } from 'zustand/vanilla';
 import type { CloneStatus, ForgeRepo } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { isUnanswered } from '../../rules/failures.ts';
+import { orOverdue } from '../../rules/shared-read.ts';
 import { listOf, strOrNull, textIn } from '../../rules/values.ts';
 import { DeviceSignIn } from './device-sign-in.ts';
 
@@ -153,12 +155,16 @@ export class Cloning {
   private async watch(id: string, repo: ForgeRepo, signal: AbortSignal): Promise<string | Failure> {
     const deadline = Date.now() + CLONE_LIMIT_MS;
     while (!signal.aborted && Date.now() <= deadline) {
-      const status = await boxApi()
-        .forgeCloneStatus({ id })
-        .catch(() => null);
-      if (!status) return plainly('The clone job went away.');
-      this.store.setState({ phase: { at: 'clone', repo, status } });
-      if (status.done) {
+      let status: CloneStatus | null;
+      try {
+        status = await orOverdue(boxApi().forgeCloneStatus({ id }));
+      } catch (error) {
+        // A broken line says nothing about the job, which goes on.
+        if (!isUnanswered(error)) return plainly('The clone job went away.');
+        status = null;
+      }
+      if (status) this.store.setState({ phase: { at: 'clone', repo, status } });
+      if (status?.done) {
         return (
           (status.ok && strOrNull(status.dest)) || {
             message: strOrNull(status.message) ?? 'the clone failed.',

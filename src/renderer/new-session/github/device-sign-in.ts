@@ -5,6 +5,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { ship } from '../../foundation/log.ts';
 import { messageOf } from '../../rules/failures.ts';
+import { orOverdue } from '../../rules/shared-read.ts';
 import { numOrNull, strOrNull } from '../../rules/values.ts';
 
 const MAX_CONSECUTIVE_ERRORS = 3;
@@ -55,7 +56,11 @@ export class DeviceSignIn {
     const deadline = Date.now() + grant.expiresIn * 1000;
     this.store.setState({ stage: 'code', grant, deadline, autoCopied: false }, true);
     void this.copy(grant.userCode);
-    return this.poll(grant, signal);
+    const outcome = await this.poll(grant, signal);
+    if (outcome === 'connected') return outcome;
+    // The answer that told of the sign-in may have been lost, and the box has forgotten its code.
+    const status = await orOverdue(boxApi().forgeStatus()).catch(() => null);
+    return status?.connected ? 'connected' : outcome;
   }
 
   private async copy(code: string): Promise<void> {

@@ -26,7 +26,7 @@ import {
   SideBySide,
 } from './dialog.tsx';
 import { nameFrom } from './followup.ts';
-import { type SavingResults, useMaking, useSaving } from './saving.ts';
+import { forgetMaking, makeRoutine, type SavingResults, useSaving } from './saving.ts';
 
 interface Words {
   instructions: string;
@@ -36,8 +36,8 @@ interface Words {
 }
 
 /** The box's proposal, and from the first change on what the user makes of it: then it isn't asked for again. */
-function useProposal({ id, prompt }: RoutineFollowup) {
-  const writing = useWriting<Words | null>(`schedule ${id} as a routine`, null);
+function useProposal({ id, prompt }: RoutineFollowup, place: string) {
+  const writing = useWriting<Words | null>(place, null);
   const [proposed, setProposed] = useState<Words | null>(null);
   const [asks] = useState(!writing.isChanged);
   useEffect(() => {
@@ -67,12 +67,13 @@ interface ConvertToRoutineModalProps extends SavingResults {
 
 export function ConvertToRoutineModal({ open, followup, onClose, ...results }: ConvertToRoutineModalProps) {
   const { id, cron, sessionID, sessionName } = followup;
-  const { words, edit, writing } = useProposal(followup);
+  const place = `schedule ${id} as a routine`;
+  const { words, edit, writing } = useProposal(followup, place);
   const [folder, setFolder] = useState(
     () => resolveSessionOwner(useStore.getState().projects, sessionID)?.cwd ?? '',
   );
   const [access, setAccess] = useState<RoutineAccess>('read');
-  const make = useMaking('make it a routine', input => boxApi().routinesConvertCommit(id, input));
+  const make = makeRoutine(place, 'make it a routine', input => boxApi().routinesConvertCommit(id, input));
   const { save, test } = useSaving({
     open,
     isNew: true,
@@ -109,6 +110,7 @@ export function ConvertToRoutineModal({ open, followup, onClose, ...results }: C
       onClose={onClose}
       onCancel={() => {
         writing.forget();
+        forgetMaking(place);
         onClose();
       }}
       confirm={{

@@ -29,7 +29,7 @@ import {
   emptyDraft,
   type RoutineDraft,
 } from './draft.ts';
-import { changeRoutine, type SavingResults, useMaking, useSaving } from './saving.ts';
+import { changeRoutine, forgetMaking, makeRoutine, type SavingResults, useSaving } from './saving.ts';
 import { WhenBlock } from './when-block.tsx';
 
 const ACCESS_OPTIONS = [
@@ -71,14 +71,12 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
   const routine = useFollowed(given, latest);
   const [empty] = useState(() => emptyDraft(useStore.getState().projects[0]?.defaultCwd));
   const untouched = useMemo(() => (routine ? draftFromRoutine(routine) : empty), [routine, empty]);
-  const writing = useWriting<Partial<RoutineDraft>>(
-    routine ? `routine ${routine.id}` : 'new routine',
-    NOTHING,
-  );
+  const place = routine ? `routine ${routine.id}` : 'new routine';
+  const writing = useWriting<Partial<RoutineDraft>>(place, NOTHING);
   const draft = { ...untouched, ...writing.value };
   const [touched, setTouched] = useState<readonly CheckedField[]>([]);
   const set = (patch: Partial<RoutineDraft>) => writing.change(changesTo(untouched, { ...draft, ...patch }));
-  const make = useMaking('create the routine', input => boxApi().routinesCreate(input));
+  const make = makeRoutine(place, 'create the routine', input => boxApi().routinesCreate(input));
   const { save, test } = useSaving({
     open,
     isNew: !routine,
@@ -111,6 +109,7 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
       onClose={onClose}
       onCancel={() => {
         writing.forget();
+        forgetMaking(place);
         onClose();
       }}
       confirm={{

@@ -1,11 +1,13 @@
-import { renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import { routineIn, summaryIn } from '../answers.ts';
 import { draftFromRoutine, draftToInput } from './draft.ts';
-import { changeRoutine, useMaking } from './saving.ts';
+import { changeRoutine, forgetMaking, makeRoutine } from './saving.ts';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  forgetMaking('here');
+});
 
 const INPUT = { name: 'Watch', prompt: 'Look', cron: '0 9 * * *', directory: '/srv/shop' };
 const LOST = new TypeError('Failed to fetch');
@@ -26,8 +28,9 @@ function mount(directory: string, lostUpdates = 0) {
     },
   });
   const make = vi.fn(async () => routineIn({ ...INPUT, id: 'fresh' })).mockRejectedValueOnce(LOST);
-  const { result } = renderHook(() => useMaking('save', make));
-  return (name: string) => result.current({ ...INPUT, name, access: 'read' });
+  // Made anew for every save, as by a dialog that was closed and opened again.
+  return (name: string, prompt = INPUT.prompt) =>
+    makeRoutine('here', 'save', make)({ ...INPUT, name, prompt, access: 'read' });
 }
 
 test.each([
@@ -43,6 +46,12 @@ test('a second lost answer, to a save under another name, makes no twin either',
   const save = mount('/srv/shop', 1);
   for (const name of ['Watch', 'Guard']) expect(await save(name)).toBeNull();
   expect(await save('Guard')).toMatchObject({ id: 'held', name: 'Guard' });
+});
+
+test('another routine that is written after a lost create leaves that one alone', async () => {
+  const save = mount('/srv/shop');
+  expect(await save('Watch')).toBeNull();
+  expect(await save('Mailer', 'Write')).toMatchObject({ id: 'fresh' });
 });
 
 test('only what was changed in the editor is sent', async () => {

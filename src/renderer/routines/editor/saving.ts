@@ -1,8 +1,8 @@
 /** How a dialog's routine gets onto the box: as it is, or with a test run, for which a new one is paused. */
-import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { Routine, RoutineInput } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { onBoxLeft } from '../../foundation/box-left.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { isUnanswered } from '../../rules/failures.ts';
 import { findRoutine, routinesToast, runAction, startRun, useIsShown } from '../actions.ts';
@@ -37,26 +37,43 @@ async function amend(id: string, { memory, ...input }: RoutineInput): Promise<Ro
   return boxApi().routinesUpdate(id, { enabled: true, ...input });
 }
 
-/** A call that nobody could look up may have made the routine. Then that one takes the input, and no twin is made. */
-export function useMaking(what: string, make: (input: RoutineInput) => Promise<Routine>): Store {
-  const lost = useRef<RoutineInput | null>(null);
+interface LostMaking {
+  input: RoutineInput;
   /** Kept once found: amended, the routine no longer looks like the lost input. */
-  const madeId = useRef<string>(undefined);
-  return input =>
-    runAction(
+  madeId?: string;
+}
+
+/** By the place where the routine is written, since its dialog may be closed and opened again meanwhile. */
+const lostMakings = new Map<string, LostMaking>();
+onBoxLeft(() => lostMakings.clear());
+
+/** What is written there from now on is another routine. */
+export const forgetMaking = (place: string): void => void lostMakings.delete(place);
+
+/** A call that nobody could look up may have made the routine. Then that one takes the input, and no twin is made. */
+export const makeRoutine =
+  (place: string, what: string, make: (input: RoutineInput) => Promise<Routine>): Store =>
+  async input => {
+    const made = await runAction(
       what,
       async () => {
-        if (lost.current) madeId.current ??= (await findMade(lost.current))?.id;
+        const held = lostMakings.get(place);
+        // With another name and another text it is another routine.
+        const isIt = held?.input.name === input.name || held?.input.prompt === input.prompt;
+        const lost = isIt ? held : undefined;
+        if (lost) lost.madeId ??= (await findMade(lost.input))?.id;
         try {
-          return routineIn(await (madeId.current ? amend(madeId.current, input) : make(input)));
+          return routineIn(await (lost?.madeId ? amend(lost.madeId, input) : make(input)));
         } catch (error) {
-          if (isUnanswered(error)) lost.current = input;
+          if (isUnanswered(error)) lostMakings.set(place, { ...lost, input });
           throw error;
         }
       },
       () => findMade(input),
     );
-}
+    if (made) forgetMaking(place);
+    return made;
+  };
 
 export interface SavingResults {
   onSaved: (routine: Routine) => void;

@@ -145,6 +145,9 @@ export function SessionPalettes({ ref, onLeave, onActivate }: SessionPalettesPro
   const [inboxOpen, setInboxOpen] = useState(false);
   const [query, setQuery] = useState('');
   const [sel, setSel] = useState<number | null>(null);
+  const navSeq = useStore(state => state.navSeq);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes elsewhere wants to see where.
+  useEffect(() => setInboxOpen(false), [navSeq]);
 
   const search = (text: string) => {
     setQuery(text);
