@@ -9,10 +9,13 @@ import { limitOf } from '../../src/renderer/box/limits.ts';
 import { settingsForSection, VOICE_SETTINGS } from '../../src/renderer/settings/schema.ts';
 import type { SettingEntry } from '../../src/renderer/settings/setting-entries.ts';
 import { SETTING_SECTIONS } from '../../src/renderer/settings/setting-sections.ts';
+import type { DelegateJob } from '../../src/shared/box-services.ts';
+import { recordOf } from '../../src/shared/records.ts';
 import type { TestBox } from '../box/box.ts';
 import type { Interceptor } from '../box/controls.ts';
-import { workday } from '../box/fixtures.ts';
-import { startPaired } from '../support/paired.ts';
+import { withRoutines } from '../box/routines-fixture.ts';
+import { tightPlans } from '../box/seats.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 
 interface Control {
   /** The call that brings the change to the box. */
@@ -24,8 +27,179 @@ interface Control {
   held: () => unknown;
 }
 
+/** Calls that share their channel with a change, but only look. */
+const onlyLooks = ([request]: unknown[]) => {
+  const { action, dryRun } = recordOf(request);
+  return dryRun === true || action === 'status';
+};
+
 /** Each begins in the window without a dialog. */
 const SCREENS: [name: string, open: () => Promise<unknown>, ...controls: Control[]][] = [
+  [
+    "a background job's approval",
+    async () => {
+      box.state.approvals = [
+        {
+          id: next(),
+          sessionId: chat('Price table').id,
+          name: 'Clean up',
+          prompt: 'Clean up',
+          tools: [],
+        },
+      ];
+      await openChat('Rotate database keys');
+      await openChat('Price table');
+      await button('Start job').waitFor();
+    },
+    {
+      channel: 'delegate:approve',
+      press: () => press('Start job'),
+      shown: () => button('Start job').count(),
+      held: () => box.state.approvals.length,
+    },
+  ],
+  [
+    'a background job that runs',
+    async () => {
+      const plan: [string, { hold: string }[]][] = [['Look', [{ hold: 'audit' }]]];
+      job = box.agents.startJob(chat('Rotate database keys'), { job: `Audit ${next()}`, plan, result: '' });
+      await page.getByRole('treeitem', { name: job.name }).click();
+      await button('Stop').waitFor();
+    },
+    {
+      channel: 'delegate:stop',
+      press: () => press('Stop'),
+      shown: () => button('Stop').count(),
+      held: () => (job.status === 'running' ? 1 : 0),
+    },
+  ],
+  [
+    'the seat in use',
+    async () => {
+      await openSettings('Accounts');
+      await press(/^Claude accounts & seats/);
+    },
+    {
+      channel: 'accounts:set-active',
+      press: () => press('Use this seat'),
+      shown: () =>
+        page
+          .getByRole('region')
+          .filter({ has: page.getByText('in use') })
+          .last()
+          .getAttribute('aria-label'),
+      held: () => {
+        const { accounts, activeSeatId } = box.state.providers.find(({ provider }) => provider === 'claude')!;
+        return accounts.flatMap(({ seats }) => seats).find(({ id }) => id === activeSeatId)!.label;
+      },
+    },
+  ],
+  [
+    "an endpoint's models",
+    () => openSettings('Accounts'),
+    {
+      channel: 'opencode:set-providers',
+      press: () => region('Lab server').getByRole('checkbox').first().click(),
+      shown: () => region('Lab server').getByRole('checkbox', { checked: true }).count(),
+      held: () => box.state.access.endpoints[0]!.enabledModels.length,
+    },
+  ],
+  [
+    'a provider less',
+    async () => {
+      mistral().connected = true;
+      await openSettings('Accounts');
+    },
+    {
+      channel: 'opencode:provider-auth',
+      press: async () => {
+        await region('Mistral').getByRole('button', { name: 'Disconnect' }).click();
+        await region('Mistral').getByRole('button', { name: 'Disconnect' }).last().click();
+      },
+      shown: () => region('Mistral').getByRole('button', { name: 'Connect', exact: true }).count(),
+      held: () => (mistral().connected ? 0 : 1),
+    },
+  ],
+  [
+    'GitHub',
+    async () => {
+      box.state.settings.forgeDisconnected = false;
+      await openSettings('Extensions');
+    },
+    {
+      channel: 'forge:disconnect',
+      press: () => press('Disconnect'),
+      shown: () => button('Disconnect').count(),
+      held: () => (box.state.settings.forgeDisconnected ? 0 : 1),
+    },
+  ],
+  [
+    'the default model',
+    () => openSettings('Models'),
+    {
+      channel: 'models:set-default',
+      press: () =>
+        page
+          .getByRole('radio', { name: /^Make .* the default$/, checked: false })
+          .first()
+          .click(),
+      shown: () =>
+        page.getByRole('radio', { name: /^Make .* the default$/, checked: true }).getAttribute('aria-label'),
+      held: () => {
+        const name = box.state.models.find(({ id }) => id === box.state.defaultModel?.modelID)?.name;
+        return `Make ${name} the default`;
+      },
+    },
+  ],
+  [
+    'a routine that works or rests',
+    () => openRoutine('Daily analytics digest'),
+    {
+      channel: 'routines:update',
+      press: () => press(/^(Pause|Resume)$/),
+      shown: () => button('Pause').count(),
+      held: () => (routine().enabled ? 1 : 0),
+    },
+  ],
+  [
+    'a run of a routine',
+    async () => {
+      const { routines } = box.state;
+      routines.runs = routines.runs.filter(
+        ({ routineId, status }) => routineId !== routine().id || status !== 'queued',
+      );
+      await openRoutine('Daily analytics digest');
+    },
+    {
+      channel: 'routines:run-now',
+      press: () => press('Run now'),
+      shown: () => page.getByRole('option').filter({ hasText: 'Waiting in line' }).count(),
+      held: () =>
+        box.state.routines.runs.filter(
+          ({ routineId, status }) => routineId === routine().id && status === 'queued',
+        ).length,
+    },
+  ],
+  [
+    'what goes on when a limit resets',
+    async () => {
+      await openChat('Deploy billing service');
+      box.limits.use(100);
+      await openStopped();
+    },
+    {
+      channel: 'usage-stopped:apply',
+      press: async () => {
+        await page.getByRole('checkbox', { name: /^Resume / }).click();
+        await press(/^(Resume \d at reset|Update)$/);
+      },
+      shown: async () => {
+        if (!(await page.getByRole('dialog').isVisible())) await openStopped();
+        return page.getByText('armed', { exact: true }).count();
+      },
+      held: () => box.state.usageStopped.filter(({ armed }) => armed).length,
+    },
+  ],
   ...settingsByPage(),
   [
     'all settings at once',
@@ -139,9 +313,6 @@ const SCREENS: [name: string, open: () => Promise<unknown>, ...controls: Control
   [
     'a tool of the box',
     async () => {
-      // After a skip of time no dialog above the settings plays its end any more.
-      await page.reload();
-      await page.getByRole('treeitem').first().waitFor();
       const [tool] = box.upkeep.tools;
       Object.assign(tool!, { latest: `2.0.${next().slice(1)}`, available: true });
       await openSettings('General');
@@ -175,9 +346,39 @@ const LINES: [name: string, interceptor: Interceptor, arrives: boolean][] = [
   ],
 ];
 
+const LIMITS_MS = [limitOf('config:update')!, limitOf('server:cli-update')!];
+
 let client: Awaited<ReturnType<typeof startPaired>>;
 let page: Page;
 let box: TestBox;
+
+let job: DelegateJob;
+
+const mistral = () => box.state.access.subscriptions.find(({ id }) => id === 'mistral')!;
+const routine = () => box.state.routines.routines.find(({ name }) => name === 'Daily analytics digest')!;
+const region = (name: string) => page.getByRole('region', { name, exact: true });
+
+function chat(name: string) {
+  const windows = box.state.projects.flatMap(project => project.windows);
+  return box.core.session(windows.find(window => window.name === name)!.opencodeSessionId!);
+}
+
+async function openChat(name: string) {
+  await page.getByRole('treeitem', { name }).first().click();
+  await promptField(page).waitFor();
+}
+
+async function openRoutine(name: string) {
+  await openChat('Price table');
+  await press('Open Routines');
+  await press(new RegExp(`^${name}`));
+  await page.getByRole('option', { name: /^About this routine/ }).click();
+}
+
+async function openStopped() {
+  await press('Keep going at reset');
+  await page.getByRole('checkbox', { name: /^Resume / }).waitFor();
+}
 
 let count = 0;
 /** Something that nobody has written before. */
@@ -265,11 +466,43 @@ function secret(channel: string, press: () => Promise<unknown>): Control {
   };
 }
 
+/**
+ * Runs in the page, where `passLimits()` then lets the time of all calls run out. Playwright's clock could do it, but
+ * it holds up the animations, and with them every dialog that closes.
+ */
+function holdLimits(limits: number[]) {
+  const { setTimeout, clearTimeout } = window;
+  const running = new Map<unknown, () => void>();
+  window.setTimeout = ((act: () => void, ms?: number) => {
+    const end = () => {
+      running.delete(timer);
+      act();
+    };
+    const timer = setTimeout(end, ms);
+    if (limits.includes(ms!)) running.set(timer, end);
+    return timer;
+  }) as typeof setTimeout;
+  window.clearTimeout = timer => {
+    running.delete(timer);
+    clearTimeout(timer);
+  };
+  Object.assign(window, {
+    passLimits() {
+      for (const [timer, end] of running) {
+        clearTimeout(timer as number);
+        end();
+      }
+    },
+  });
+}
+
 beforeAll(async () => {
-  client = await startPaired(workday);
+  client = await startPaired(agents => {
+    tightPlans(agents);
+    withRoutines(agents);
+  });
   ({ page, box } = client);
-  // What the page waits for can be skipped.
-  await page.clock.install();
+  await page.addInitScript(holdLimits, LIMITS_MS);
   await page.reload();
   await page.getByRole('treeitem').first().waitFor();
 });
@@ -282,19 +515,20 @@ test.each(SCREENS)('%s', async (_, open, ...controls) => {
     await expect.poll(async () => compare(controls), { message: `before an answer ${line}` }).toEqual([]);
     const before = controls.map(({ held }) => JSON.stringify(held()));
     const channels = [...new Set(controls.map(({ channel }) => channel))];
-    const asked = () => box.calls.filter(({ channel }) => channels.includes(channel)).length;
+    const asked = () =>
+      box.calls.filter(({ channel, args }) => channels.includes(channel) && !onlyLooks(args)).length;
     const askedBefore = asked();
-    const stops = channels.map(channel => box.intercept(channel, interceptor));
+    const stops = channels.map(channel =>
+      box.intercept(channel, (call, answer) => (onlyLooks(call.args) ? answer() : interceptor(call, answer))),
+    );
     for (const control of controls) await control.press();
     await expect.poll(asked, { message: `an answer ${line}` }).toBeGreaterThan(askedBefore);
     if (arrives) {
       const changed = () => controls.map(({ held }, i) => JSON.stringify(held()) !== before[i]);
       await expect.poll(changed, { message: `an answer ${line}` }).toEqual(controls.map(() => true));
-    } else {
-      await expect.poll(() => page.locator('[data-closing]').count()).toBe(0);
-      await page.clock.fastForward(Math.max(...channels.map(channel => limitOf(channel)!)) + 1000);
     }
     for (const stop of stops) stop();
+    if (!arrives) await page.evaluate('passLimits()');
     await expect
       .poll(() => compare(controls), { message: `after an answer that ${line}`, timeout: 10_000 })
       .toEqual([]);
