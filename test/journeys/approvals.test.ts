@@ -192,7 +192,12 @@ test('access that the user has narrowed stays narrow after a look elsewhere', as
   await open('Returns');
   await button('Edit access').click();
   await page.getByRole('button', { name: 'Remove' }).last().click();
-  await page.getByLabel('Pattern').fill('psql -l');
+  await page.getByLabel('Pattern').fill('');
+  await type('psql ');
+  askToRun('Returns', 'npm test');
+  await text('1 more request').waitFor();
+  await type('-l');
+  askToRun('Returns');
   await open('Checkout');
   await open('Returns');
   await button('Start job').click();

@@ -65,6 +65,53 @@ test('who writes goes on in the same chat while its window is renumbered, missin
   expect(box.calls.filter(({ channel }) => channel === 'opencode:prompt')).toEqual([]);
 });
 
+test('what is typed reaches no other agent when a terminal ends, or a session that was asked for is ready late', async () => {
+  client = await startPaired(agents => {
+    const [billing] = addProject(agents, 'infra', 'main', ['Billing', 'Newsletter']);
+    const { state } = agents.core;
+    const [project] = state.projects;
+    project!.windows.push({ ...project!.windows[0]!, index: 2, name: 'logs', opencodeSessionId: null });
+    agents.core.createSession(billing!.directory, {
+      title: 'Tidy up',
+      listedIn: { project: 'infra', outside: true },
+    });
+  });
+  const { box, page } = client;
+  const project = box.state.projects[0]!;
+  const row = (name: string) => page.getByRole('treeitem', { name }).first();
+  const terminal = page.getByRole('textbox', { name: 'Terminal input' });
+  const all = project.windows;
+  const change = (windows: typeof all) => {
+    project.windows = windows;
+    box.core.projectsChanged();
+  };
+
+  await row('Billing').click();
+  await promptField(page).waitFor();
+  await row('logs').click();
+  await terminal.waitFor();
+  change(all.slice(0, 2));
+  await terminal.waitFor({ state: 'detached' });
+  await page.keyboard.type('rm -rf build');
+  await page.keyboard.press('Enter');
+  await page.getByText('This terminal was closed on your box.').waitFor();
+  change(all);
+  await terminal.waitFor();
+
+  await row('Billing').click();
+  const held = box.hold('sessions:materialize');
+  await row('Tidy up').click();
+  await held.arrived();
+  await promptField(page).click();
+  await page.keyboard.type('Half a ');
+  held.end();
+  await expect.poll(() => project.windows.length).toBe(4);
+  await page.keyboard.type('sentence that goes on for a while', { delay: 40 });
+  expect(await promptField(page).inputValue()).toBe('Half a sentence that goes on for a while');
+  expect(await row('Billing').getAttribute('aria-selected')).toBe('true');
+  expect(box.calls.filter(({ channel }) => channel === 'opencode:prompt')).toEqual([]);
+});
+
 test('news of the box wait until nobody writes', async () => {
   client = await startPaired(agents => addProject(agents, 'infra', 'main', ['Billing']));
   const { box, page } = client;

@@ -1,4 +1,6 @@
 /** Every terminal and chat that the user has opened. They stay mounted; one of them is seen. */
+import { useStore } from '../foundation/store/store.ts';
+import { useLasting } from '../foundation/use-lasting.ts';
 import type { ListedWindow } from '../rules/place.ts';
 import { launcherSpawnPayload, modeIdOf } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
@@ -7,6 +9,9 @@ import styles from './shell.module.css';
 import { ownerOf } from './terminals.ts';
 import type { useSessionMode } from './use-session-mode.ts';
 import { type useModelControls, useVisitedChats, VisitedChat } from './visited-chats.tsx';
+
+/** Most that are missing are back before this: nothing is said of them. */
+const PATIENCE_MS = 2000;
 
 interface SessionPanelsProps {
   active: ListedWindow | null;
@@ -20,8 +25,17 @@ export function SessionPanels({ active, covered, session, modelControls }: Sessi
   const { mode, setMode, launchers, mounts } = session;
   const activeSessionId = active?.window.opencodeSessionId ?? null;
   const visited = useVisitedChats(activeSessionId);
+  const hasEnded = useLasting(
+    useStore(({ missingFront }) => missingFront !== null && !missingFront.window.opencodeSessionId),
+    PATIENCE_MS,
+  );
   return (
     <>
+      {hasEnded && !covered && (
+        <p className={styles.waiting} role="status">
+          This terminal was closed on your box.
+        </p>
+      )}
       {[...mounts].map(([key, mount]) => {
         const shown =
           !covered &&

@@ -82,6 +82,8 @@ export class Terminals {
 
   show({ project, window }: ListedWindow, mode: SessionMode): void {
     if (mode === 'chat') return;
+    // Without its window, the multiplexer would show another one, and take the keys for that.
+    if (!window.opencodeSessionId && useStore.getState().missingFront) return;
     const [owner, modeId] = [ownerOf({ project, window }), modeIdOf(mode)];
     const name = terminalName(this.owners, owner, modeId);
     if (!this.owners[name]) this.setOwners({ ...this.owners, [name]: owner });

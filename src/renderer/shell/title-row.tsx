@@ -22,7 +22,8 @@ interface TitleRowProps {
 }
 
 export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRowProps) {
-  const project = useStore(state => state.activeProjectName);
+  const activeProjectName = useStore(state => state.activeProjectName);
+  const project = active?.project.tmuxSession ?? activeProjectName;
   const connection = useStore(state => state.connectionState);
   const boxStale = useStore(state => state.boxStale);
   return (

@@ -2,6 +2,7 @@
 import { memo, type ReactNode, useMemo, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
+import { isSomebodyWriting } from '../../foundation/kit/take-focus.ts';
 import { late } from '../../foundation/late.tsx';
 import { useLive } from '../../stream/use-live.ts';
 import type { ChatParts } from '../chat-parts.ts';
@@ -35,9 +36,15 @@ const AMBIENT_CARD = {
   webhooks: { tier: 'management', order: 1 },
 } as const satisfies Record<string, Omit<StackCard, 'id' | 'render'>>;
 
-/** Numbers requests as they come, so that the newest shows. One that comes back has its old place. */
+const isCardWrittenOn = (): boolean =>
+  isSomebodyWriting() && document.activeElement!.closest('[data-asks]') !== null;
+
+/**
+ * Numbers requests as they come, so that the newest shows. One that comes back has its old place, and one that comes
+ * while somebody writes on a card waits behind that: the rest of their words would go to the agent.
+ */
 function orderOf(arrivals: Map<string, number>, id: string): number {
-  const order = arrivals.get(id) ?? arrivals.size;
+  const order = arrivals.get(id) ?? (isCardWrittenOn() ? -arrivals.size : arrivals.size);
   arrivals.set(id, order);
   return order;
 }

@@ -2,7 +2,7 @@ import { createEvent, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Button, IconButton } from './buttons.tsx';
-import { dropStrayPresses, PRESSES_REPEAT } from './stray-presses.ts';
+import { dropStrayPresses, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
 
 beforeEach(dropStrayPresses);
 
@@ -33,6 +33,24 @@ test.each([
   fireEvent.keyDown(field, { key: 'Enter', shiftKey: why.startsWith('Shift') });
   between();
   expect(fireEvent.keyDown(field, { key: 'Enter', repeat: true })).toBe(false);
+});
+
+test.each([
+  ['button', 'Enter', 100, false],
+  ['button', ' ', 100, false],
+  ['button', 'Enter', 600, true],
+  ['textbox', ' ', 100, true],
+])('on a card that asks for leave, a %s takes "%s" after %i ms: %s', (role, key, age, isTaken) => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  render(
+    <article {...READ_FIRST}>
+      <button type="button">Allow once</button>
+      <input />
+    </article>,
+  );
+  clock.mockReturnValue(1000 + age);
+  expect(fireEvent.keyDown(screen.getByRole(role), { key })).toBe(isTaken);
+  clock.mockRestore();
 });
 
 test.each([

@@ -10,14 +10,28 @@ export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
 /** Nobody has read in less what has just come under their pointer. */
 const UNREAD_MS = 500;
 
-/** Until somebody can have read what it asks, a click was meant for what stood in its place. */
+/** When something has come or moved that must be read before it is pressed. */
+const changedAt = new WeakMap<Element, number>();
+
+/** Until somebody can have read what it asks, a click or a key was meant for what stood in its place. */
 export function keepUnpressed(element: Element | null): void {
+  if (element) changedAt.set(element, performance.now());
   // No style's animation: those stand still for whoever wants less motion.
   element?.animate?.({ pointerEvents: ['none', 'none'] }, UNREAD_MS);
 }
 
 /** For what asks for leave, or would be hard to undo. */
 export const READ_FIRST = { 'data-read-first': '', ref: keepUnpressed };
+
+/** Whoever writes in it has read it. */
+const WRITES = 'textarea, input:not([type="radio"], [type="checkbox"])';
+
+function isKeptUnpressed({ key, target }: KeyboardEvent): boolean {
+  if (key === 'Escape' || !(target instanceof Element) || target.matches(WRITES)) return false;
+  for (let at: Element | null = target; at; at = at.parentElement)
+    if (performance.now() - (changedAt.get(at) ?? Number.NEGATIVE_INFINITY) < UNREAD_MS) return true;
+  return false;
+}
 
 /** So far a hand moves that means to rest, in px. */
 const TREMOR = 4;
@@ -74,7 +88,8 @@ export function dropStrayPresses(): () => void {
   const onKeyDown = (event: KeyboardEvent) => {
     if (!ACTING_KEYS.includes(event.key) || event.isComposing) return;
     const first = firstPresses.get(event.key);
-    if (!event.repeat) firstPresses.set(event.key, event);
+    if (isKeptUnpressed(event)) drop(event);
+    else if (!event.repeat) firstPresses.set(event.key, event);
     else if (!first || !mayRepeat(event, first)) drop(event);
   };
   // The next press may go to an input method, and only its repeats come here.

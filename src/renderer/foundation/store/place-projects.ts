@@ -6,9 +6,11 @@ import {
   type Place,
   placeOf,
   resolveSessionOwner,
+  samePlace,
   sessionOwners,
   windowAt,
 } from '../../rules/place.ts';
+import type { WindowChange } from '../../rules/window-changes.ts';
 import { readSavedActiveSession } from '../preferences.ts';
 import { followWindows } from './follow-windows.ts';
 import { defaultWindow } from './selectors.ts';
@@ -30,19 +32,22 @@ export function frontOf(
   );
 }
 
-/** A chat keeps its place by its session: windows get other numbers, projects other names. */
-function placeOfChat(
-  { knownSessions, missingFront }: StoreFields,
-  chat: ListedWindow,
+/** A chat is where its session is, and goes on with the fresh one that takes over its window, as after a clear. */
+function placeOfFront(
+  { missingFront }: StoreFields,
+  front: ListedWindow,
+  changes: readonly WindowChange[],
   next: Project[],
 ): Place | null {
-  const sessionId = chat.window.opencodeSessionId;
+  const sessionId = front.window.opencodeSessionId;
   const owner = sessionId && resolveSessionOwner(next, sessionId);
   if (owner) return { project: owner.project, window: owner.window };
-  // A fresh session in its window goes on with it, as after a clear. One that was listed before is another chat.
-  const successor = windowAt(next, placeOf(chat))?.window.opencodeSessionId;
-  const isFresh = !missingFront && successor && !knownSessions.has(successor);
-  return isFresh ? placeOf(chat) : null;
+  const change = missingFront ? undefined : changes.find(({ from }) => samePlace(from, placeOf(front)));
+  if (sessionId) return change?.successor ? change.to : null;
+  // A terminal is known by its number alone, which a chat may have taken.
+  const to = change ? change.to : placeOf(front);
+  const there = to && windowAt(next, to)?.window;
+  return there && (change || !there.opencodeSessionId) ? to : null;
 }
 
 /**
@@ -56,11 +61,10 @@ export function placeProjects(held: StoreFields, next: Project[], isFirst: boole
   const state = { ...held, ...moved };
 
   const front = frontOf(held);
-  const chat = front?.window.opencodeSessionId ? front : null;
-  const chatPlace = chat && placeOfChat(held, chat, projects);
+  const place = front && placeOfFront(held, front, moved.windowChanges ?? [], projects);
 
-  let active = chatPlace?.project ?? state.activeProjectName;
-  let shown = chatPlace?.window;
+  let active = place?.project ?? state.activeProjectName;
+  let shown = place?.window;
   if (active === null || !byName.has(active)) {
     const saved = readSavedActiveSession();
     const canRestore = saved !== null && hasWindow(byName.get(saved.project), saved.window);
@@ -81,7 +85,7 @@ export function placeProjects(held: StoreFields, next: Project[], isFirst: boole
     knownSessions: fresh.length > 0 ? new Set([...state.knownSessions, ...fresh]) : state.knownSessions,
     activeProjectName: active,
     activeWindowByProject: keepSame(state.activeWindowByProject, Object.fromEntries(windows)),
-    missingFront: chatPlace || isFirst ? null : chat,
+    missingFront: place || isFirst ? null : front,
     status: followSessions(state, projects),
   };
 }

@@ -180,7 +180,7 @@ export interface StoreFields extends ConfigMirror {
   activeProjectName: string | null;
   activeWindowByProject: Record<string, number>;
   /**
-   * The chat in front has left the box's list. It stays in front, over the active window, until it is back or its user
+   * The window in front has left the box's list. It stays in front, over the active window, until it is back or its user
    * goes elsewhere.
    */
   missingFront: ListedWindow | null;

@@ -167,6 +167,7 @@ describe('the chat in front', () => {
     ['has another number', list('app', chat(0, 'b'), chat(1, 'c')), 'app/0'],
     ['has gone with the old name of its project', list('new', chat(0, 'a'), chat(1, 'b')), 'new/1'],
     ['has a fresh session in its window', list('app', chat(0, 'a'), chat(1, 'fresh')), 'app/1'],
+    ['has one there, and its project a new name', list('new', chat(0, 'a'), chat(1, 'fresh')), 'new/1'],
     ['has left its number to a neighbour', list('app', chat(0, 'a'), chat(1, 'c')), 'missing'],
     ['is missing with all others', [], 'missing'],
   ])('stays there when it %s', (_, next, place) => {
@@ -176,7 +177,8 @@ describe('the chat in front', () => {
     store().applyProjects(next);
     expect(front()).toBe(place);
     store().applyProjects(before);
-    expect(front()).toBe(place === 'app/1' ? 'missing' : 'app/1');
+    const isCleared = next[0]?.windows[1]?.opencodeSessionId === 'fresh';
+    expect(front()).toBe(isCleared ? 'missing' : 'app/1');
   });
 
   test.each([
