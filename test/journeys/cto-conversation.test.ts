@@ -234,7 +234,7 @@ test('words keep their plan mode and model, go out one after the other, and are 
   await write('Is it done?');
   await last.arrived();
   await button('Open Routines').click();
-  await field.waitFor({ state: 'detached' });
+  await field.waitFor({ state: 'hidden' });
   last.end();
   await see('Your message to the CTO got no answer');
   broken();

@@ -129,9 +129,9 @@ test('a command with a hole from a short break of the line doesn’t run, and th
   await shows(/echo rem$/);
   await box.goOffline();
   await page.keyboard.type('ov');
+  await page.getByText('The line dropped and keys were lost.').waitFor();
   await box.comeBack();
   await run('ed');
-  await page.getByText('The line dropped and keys were lost.').waitFor();
   await run('echo $((6 * 7))');
   await shows('42');
   expect(await lines()).not.toContain('remed');

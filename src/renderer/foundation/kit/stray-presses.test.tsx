@@ -87,3 +87,27 @@ test.each([
   await userEvent.dblClick(screen.getByRole('button'));
   expect(act).toHaveBeenCalledTimes(times);
 });
+
+test.each([
+  ['rests', [], 0],
+  ['has been elsewhere', [90], 1],
+])(
+  'a control that comes where the pointer has pressed takes a quick click when that %s',
+  (_, visits, times) => {
+    const allow = vi.fn();
+    const { rerender } = render(<button type="button">Next</button>);
+    const at = (clientX: number) => ({ clientX, clientY: 5, detail: 1 });
+    fireEvent.mouseDown(screen.getByRole('button'), at(5));
+    rerender(
+      <button type="button" key="new" onClick={allow}>
+        Allow
+      </button>,
+    );
+    for (const x of visits) fireEvent.mouseOver(document.body, at(x));
+    const button = screen.getByRole('button');
+    fireEvent.mouseOver(button, at(5));
+    fireEvent.mouseDown(button, at(5));
+    fireEvent.click(button, at(5));
+    expect(allow).toHaveBeenCalledTimes(times);
+  },
+);

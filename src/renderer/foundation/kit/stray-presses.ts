@@ -99,7 +99,7 @@ export function dropStrayPresses(): () => void {
   let pressedRepeats = false;
   let pressedAt = 0;
   let isStray = false;
-  /** Where the pointer has pressed, unless its user has scrolled since. */
+  /** Where the pointer has pressed, unless its user has moved or scrolled since. */
   let spot: MouseEvent | null = null;
   /** When another control than the pressed one has come there. */
   let cameAt = Number.NEGATIVE_INFINITY;
@@ -107,9 +107,11 @@ export function dropStrayPresses(): () => void {
     spot !== null && Math.hypot(clientX - spot.clientX, clientY - spot.clientY) <= TREMOR;
   // The browser also tells of what comes under a pointer that rests.
   const onMouseOver = (event: MouseEvent) => {
+    // Whoever comes back has seen where to.
+    if (!isAtSpot(event)) spot = null;
     const control = (event.target as Element).closest(CONTROL);
     const isOther = control !== null && control !== pressed && !control.closest('[data-read-first]');
-    if (isOther && isAtSpot(event)) cameAt = event.timeStamp;
+    if (isOther && spot) cameAt = event.timeStamp;
   };
   const onWheel = (event: WheelEvent) => {
     spot = null;
