@@ -81,6 +81,8 @@ test('a question and a plan are answered by keyboard', async () => {
   await field().fill('Keep the old address alive');
   await field().press('Enter');
   await text('Until when?').waitFor();
+  // A request that has only just come takes no keys.
+  await page.waitForTimeout(600);
   await page.keyboard.press('Enter');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Space');

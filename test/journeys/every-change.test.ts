@@ -402,6 +402,8 @@ async function write(label: string, words: string) {
 }
 
 async function openSettings(name: string) {
+  // What comes under a pointer that has just pressed takes no click yet.
+  await page.mouse.move(0, 0);
   await page.keyboard.press('Control+,');
   await page.getByRole('tab', { name }).click();
 }

@@ -22,6 +22,8 @@ const button = (name: string) => window.page.getByRole('button', { name, exact: 
 const hostConfig = () => window.page.evaluate(() => __breloPreload.configGet());
 
 async function open(section: string) {
+  // What comes under a pointer that has just pressed takes no click yet.
+  await window.page.mouse.move(0, 0);
   await window.page.keyboard.press('Control+,');
   await settings().getByRole('tab', { name: section }).click();
 }

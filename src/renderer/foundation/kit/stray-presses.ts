@@ -119,7 +119,9 @@ export function dropStrayPresses(): () => void {
   };
   const onMouseDown = (event: MouseEvent) => {
     const target = event.target as Element;
-    const isUnread = isAtSpot(event) && event.timeStamp - cameAt < UNREAD_MS;
+    const hasJustCome = isAtSpot(event) && event.timeStamp - cameAt < UNREAD_MS;
+    // The control that was pressed there before is known.
+    const isUnread = hasJustCome && !pressed?.contains(target);
     spot = event;
     isSteady = event.detail > 2 && event.timeStamp - pressedAt >= STEADY_MS;
     pressedAt = event.timeStamp;
