@@ -13,7 +13,11 @@ async function openDashboard(fixture: Fixture = ctoToClear) {
   const button = (name: string | RegExp) =>
     page.getByRole('button', { name, exact: true }).filter({ visible: true }).first();
   const text = (words: string) => page.getByText(words).filter({ visible: true }).first();
-  const press = (name: string | RegExp) => button(name).click();
+  const press = async (name: string | RegExp) => {
+    // What comes under a pointer that has just pressed takes no click yet.
+    await page.mouse.move(0, 0);
+    await button(name).click();
+  };
   await press('Open the CTO overview');
   await press('Dashboard');
   return {

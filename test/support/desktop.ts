@@ -71,15 +71,22 @@ export async function attach({ folder }: Home): Promise<Page> {
   );
   const browser = await chromium.connectOverCDP(address);
   const context = browser.contexts()[0]!;
-  // The port may be there before the window.
-  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
-  page.setDefaultTimeout(40_000);
-  // Asked of the page itself: whoever attaches in the middle of a load may miss its events.
-  await page.waitForFunction(
-    () => location.origin === 'http://localhost:1' && document.readyState === 'complete',
-    null,
-    { polling: 20 },
+  const isLoaded = (page: Page) =>
+    page
+      .evaluate(() => location.origin === 'http://localhost:1' && document.readyState === 'complete')
+      .catch(() => false);
+  // Asked of the pages themselves: whoever attaches in the middle of a load may miss its events, or its answers.
+  const page = await vi.waitFor(
+    async () => {
+      for (const page of context.pages()) {
+        const late = new Promise<false>(pass => setTimeout(pass, 2000, false));
+        if (await Promise.race([isLoaded(page), late])) return page;
+      }
+      throw new Error('No window shows the page');
+    },
+    { timeout: 40_000, interval: 20 },
   );
+  page.setDefaultTimeout(40_000);
   return page;
 }
 
