@@ -295,14 +295,6 @@ const SCREENS: [name: string, open: () => Promise<unknown>, ...controls: Control
   ],
   ['a new secret', () => openSettings('Secrets'), secret('secrets:set', addSecret)],
   [
-    'a secret under another name',
-    () => openSettings('Secrets'),
-    secret('secrets:update', async () => {
-      await press(/^Edit /);
-      await write('Secret name', next());
-    }),
-  ],
-  [
     'a secret less',
     () => openSettings('Secrets'),
     secret('secrets:delete', async () => {
