@@ -183,7 +183,7 @@ test('the profile changes only when the box goes along', async () => {
   await shown("Couldn't delete the entry");
   await press('Delete this journal entry');
   await shown('No journal entries yet.');
-  await press('Back');
+  await press('Back to CTO settings');
 });
 
 test('the ledger pages and filters, and the tools name their secrets', async () => {

@@ -1,6 +1,7 @@
-import { Fragment, type ReactNode, type Ref, useState } from 'react';
+import { type ReactNode, type Ref, useState } from 'react';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
+import { renderHintSegments } from '../foundation/kit/hint-segments.tsx';
 import { type DotTone, StatusDot } from '../foundation/kit/labels.tsx';
 import styles from './connect-panel.module.css';
 import {
@@ -131,15 +132,3 @@ function Details({ details }: { details: PanelDetails }) {
     </>
   );
 }
-
-/** A run between backticks is code. */
-const renderHintSegments = (text: string) =>
-  text
-    .split(/(`[^`]+`)/)
-    .map((piece, index) =>
-      index % 2 === 1 ? (
-        <code key={index}>{piece.slice(1, -1)}</code>
-      ) : (
-        <Fragment key={index}>{piece}</Fragment>
-      ),
-    );

@@ -1,6 +1,7 @@
 import type { KeyboardEventHandler, ReactNode } from 'react';
 import { classes } from '../../foundation/kit/classes.ts';
 import { styleForWords } from '../../foundation/kit/endless-words.ts';
+import { renderHintSegments } from '../../foundation/kit/hint-segments.tsx';
 import styles from './ask-card-shell.module.css';
 import { ASKS } from './card-area.tsx';
 import { SUBJECT } from './card-stack.tsx';
@@ -40,7 +41,7 @@ export const AskCardShell = ({
         <b>{title}</b>
         {subtitle && (
           <p className={classes(oneLine && styles.cut)} title={oneLine ? subtitle : undefined}>
-            {subtitle}
+            {oneLine ? subtitle : renderHintSegments(subtitle)}
           </p>
         )}
       </div>

@@ -5,6 +5,7 @@ import type { QuestionPrompt, QuestionRequest } from '../../../shared/chat.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Choice, Field } from '../../foundation/kit/form.tsx';
+import { renderHintSegments } from '../../foundation/kit/hint-segments.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
 import { useWriting } from '../../foundation/writing.ts';
 import { listOf } from '../../rules/values.ts';
@@ -125,7 +126,7 @@ function Question({ at, question, isOnly, chosen, typed, onChoose, onType }: Que
           <span className={styles.number}>{at + 1}</span>
           <div>
             <b>{header}</b>
-            <p>{text}</p>
+            <p>{renderHintSegments(text)}</p>
           </div>
         </div>
       )}
@@ -141,7 +142,7 @@ function Question({ at, question, isOnly, chosen, typed, onChoose, onType }: Que
             checked={chosen.has(label)}
             onChange={() => onChoose(label)}
           >
-            {shown.text}
+            <span>{renderHintSegments(shown.text)}</span>
             {shown.recommended && <Pill tone="ok">Recommended</Pill>}
           </Choice>
         );

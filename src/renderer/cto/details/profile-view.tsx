@@ -34,7 +34,6 @@ export function ProfileView({ onBack }: { onBack: () => void }) {
   return (
     <Page
       title="Profile & rhythm"
-      back={{ text: '← Back', name: 'Back' }}
       onBack={onBack}
       tabs={<Segmented label="Profile & rhythm" options={tabs} value={tab} onChange={setTab} />}
     >
