@@ -3,16 +3,19 @@
  * late: in the end the screen says what the box holds, and the control still works. A new control adds its line to
  * `SCREENS`.
  */
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { limitOf } from '../../src/renderer/box/limits.ts';
+import { windowPinId } from '../../src/renderer/rules/place.ts';
 import { settingsForSection, VOICE_SETTINGS } from '../../src/renderer/settings/schema.ts';
 import type { SettingEntry } from '../../src/renderer/settings/setting-entries.ts';
 import { SETTING_SECTIONS } from '../../src/renderer/settings/setting-sections.ts';
 import type { DelegateJob } from '../../src/shared/box-services.ts';
 import { recordOf } from '../../src/shared/records.ts';
+import { keyOf } from '../box/answers/model-cards.ts';
 import type { TestBox } from '../box/box.ts';
 import type { Interceptor } from '../box/controls.ts';
+import { busyCto, tellCto } from '../box/cto-desk.ts';
 import { withRoutines } from '../box/routines-fixture.ts';
 import { tightPlans } from '../box/seats.ts';
 import { promptField, startPaired } from '../support/paired.ts';
@@ -151,14 +154,142 @@ const SCREENS: [name: string, open: () => Promise<unknown>, ...controls: Control
       },
     },
   ],
+  // The list takes one change at a time.
+  ...(['Main', 'Sub'] as const).map((role): (typeof SCREENS)[number] => {
+    const availability = () => page.getByRole('checkbox', { name: `${role} availability` }).last();
+    return [
+      `a model as ${role}`,
+      () => openSettings('Models'),
+      {
+        channel: role === 'Main' ? 'models:set-main' : 'models:set-sub',
+        press: () => availability().click(),
+        shown: () => availability().isChecked(),
+        held: () => !box.state.modelCards[`not${role}`].has(keyOf(box.state.models.at(-1)!)),
+      },
+    ];
+  }),
   [
-    'a routine that works or rests',
-    () => openRoutine('Daily analytics digest'),
+    'a pin',
+    () => openChat('Price table'),
+    {
+      channel: 'config:update',
+      press: () => press(/^(Pin|Unpin) Price table$/),
+      shown: () => button('Unpin Price table').first().isVisible(),
+      held: () => (box.state.config.pinnedWindows ?? []).includes(pinOf('Price table')),
+    },
+  ],
+  [
+    'whether agents ask for leave',
+    () => openChat('Price table'),
+    {
+      channel: 'config:update',
+      press: () => press(/^(Permissions on|Bypassing permissions)/),
+      shown: () => button('Bypassing permissions').isVisible(),
+      held: () => box.state.config.chatAutoAllow === true,
+    },
+  ],
+  [
+    "a chat's schedules",
+    async () => {
+      const sessionID = chat('Price table').id;
+      box.state.schedules.push({
+        id: next(),
+        kind: 'notify',
+        cron: '0 9 * * *',
+        recurring: true,
+        prompt: 'Look',
+        sessionID,
+      });
+      await openCard('schedules', 'Scheduled');
+    },
+    {
+      channel: 'schedule:delete',
+      press: () => region('Scheduled').getByRole('button', { name: 'Cancel' }).first().click(),
+      shown: () => region('Scheduled').getByRole('listitem').count(),
+      held: () => box.state.schedules.filter(({ sessionID }) => sessionID === chat('Price table').id).length,
+    },
+  ],
+  [
+    "a chat's webhooks",
+    async () => {
+      const id = next();
+      box.state.webhooks.push({ id, label: id, url: `https://box/${id}`, sessionID: chat('Price table').id });
+      await openCard('webhooks', 'Webhooks');
+    },
+    {
+      channel: 'webhook:delete',
+      press: () => region('Webhooks').getByRole('button', { name: 'Revoke' }).first().click(),
+      shown: () => region('Webhooks').getByRole('listitem').count(),
+      held: () => box.state.webhooks.filter(({ sessionID }) => sessionID === chat('Price table').id).length,
+    },
+  ],
+  [
+    "the overseeing agent's settings",
+    async () => {
+      await openDashboard();
+      await press('Open CTO settings & health');
+      await page.getByLabel('Adaptive CTO enabled').waitFor();
+    },
+    ...(
+      [
+        ['Adaptive CTO enabled', 'ctoEnabled'],
+        ['Push digest to phone', 'ctoDigestPush'],
+      ] as const
+    ).map(
+      ([label, key]): Control => ({
+        channel: 'config:update',
+        press: () => page.getByLabel(label).click(),
+        shown: () => page.getByLabel(label).isChecked(),
+        held: () => box.state.config[key] === true,
+      }),
+    ),
+    {
+      channel: 'POST /api/cto/pause',
+      press: () => press('Pause now'),
+      shown: () => button('Pause now').count(),
+      held: () => (box.state.cto.dot === 'paused' ? 0 : 1),
+    },
+  ],
+  [
+    "tonight's plan",
+    async () => {
+      await openDashboard();
+      const plan = button(/tasks queued for tonight/);
+      if ((await plan.getAttribute('aria-expanded')) === 'false') await plan.click();
+    },
+    {
+      channel: 'POST /api/cto/tonight',
+      press: () => press(/^Move .* later$/),
+      shown: () => labelsOf(page.getByRole('button', { name: /^Move .* later$/ })),
+      held: () => box.state.ctoDesk.tonight.map(({ name }) => `Move ${name} later`),
+    },
+  ],
+  [
+    'a routine that works or rests, and what it remembers',
+    async () => {
+      box.state.routines.memory.set(routine().id, `Note ${next()}`);
+      await openRoutine('Daily analytics digest');
+    },
     {
       channel: 'routines:update',
       press: () => press(/^(Pause|Resume)$/),
       shown: () => button('Pause').count(),
       held: () => (routine().enabled ? 1 : 0),
+    },
+    {
+      channel: 'routines:memory-set',
+      press: async () => {
+        await press('Edit memory');
+        await page.getByLabel('Memory', { exact: true }).fill(`Note ${next()}`);
+        await press('Save');
+      },
+      shown: async () => {
+        // What wasn't saved stays in its field.
+        if (await page.getByLabel('Memory', { exact: true }).isVisible())
+          await button('Cancel').click({ timeout: 1000 });
+        return page.getByText(/^Note k\d+$/).allTextContents();
+      },
+      held: () => [box.state.routines.memory.get(routine().id)],
     },
   ],
   [
@@ -295,6 +426,14 @@ const SCREENS: [name: string, open: () => Promise<unknown>, ...controls: Control
   ],
   ['a new secret', () => openSettings('Secrets'), secret('secrets:set', addSecret)],
   [
+    'a secret with another name',
+    () => openSettings('Secrets'),
+    secret('secrets:update', async () => {
+      await press(/^Edit [A-Zk]/);
+      await write('Secret name', next());
+    }),
+  ],
+  [
     'a secret less',
     () => openSettings('Secrets'),
     secret('secrets:delete', async () => {
@@ -350,9 +489,18 @@ const mistral = () => box.state.access.subscriptions.find(({ id }) => id === 'mi
 const routine = () => box.state.routines.routines.find(({ name }) => name === 'Daily analytics digest')!;
 const region = (name: string) => page.getByRole('region', { name, exact: true });
 
-function chat(name: string) {
-  const windows = box.state.projects.flatMap(project => project.windows);
-  return box.core.session(windows.find(window => window.name === name)!.opencodeSessionId!);
+function windowOf(name: string) {
+  const windows = box.state.projects.flatMap(({ tmuxSession: project, windows }) =>
+    windows.map(window => ({ project, window })),
+  );
+  return windows.find(({ window }) => window.name === name)!;
+}
+
+const chat = (name: string) => box.core.session(windowOf(name).window.opencodeSessionId!);
+
+function pinOf(name: string): string {
+  const { project, window } = windowOf(name);
+  return windowPinId({ project, window: window.index });
 }
 
 async function openChat(name: string) {
@@ -367,6 +515,26 @@ async function openRoutine(name: string) {
   await page.getByRole('option', { name: /^About this routine/ }).click();
 }
 
+async function openCard(name: string, title: string) {
+  await openChat('Price table');
+  // One that is open already would follow the box only in a while.
+  if (await region(title).isVisible()) await region(title).getByRole('button', { name: 'Close' }).click();
+  await press(name);
+  await region(title).getByRole('listitem').first().waitFor();
+}
+
+async function openDashboard() {
+  busyCto(box.core, chat('Price table'));
+  tellCto(box.core);
+  await openChat('Price table');
+  await press('Open the CTO overview');
+  // It opens where it was left.
+  const toOverview = button(/^(Back to the CTO overview|Dashboard)$/);
+  const inOverview = button('Back to the conversation');
+  await toOverview.or(inOverview).first().waitFor();
+  if (!(await inOverview.isVisible())) await toOverview.first().click();
+}
+
 async function openStopped() {
   await press('Keep going at reset');
   await page.getByRole('checkbox', { name: /^Resume / }).waitFor();
@@ -379,12 +547,20 @@ function next(): string {
   return `k${count}`;
 }
 
+/** Read at once: one that has gone meanwhile would be waited for. */
+const labelsOf = (controls: Locator) =>
+  controls.evaluateAll(all => all.map(each => each.getAttribute('aria-label')));
+
 const button = (name: string | RegExp) =>
   page
     .getByRole('button', { name, exact: true })
     .filter({ visible: true })
     .and(page.locator(':not([data-closing] *)'));
-const press = (name: string | RegExp) => button(name).first().click();
+async function press(name: string | RegExp) {
+  // What comes under a pointer that has just pressed takes no click yet.
+  await page.mouse.move(0, 0);
+  await button(name).first().click();
+}
 const theme = (name?: string) =>
   page.getByRole('group', { name: 'Theme' }).getByRole('button', { pressed: true, name });
 
@@ -394,7 +570,6 @@ async function write(label: string, words: string) {
 }
 
 async function openSettings(name: string) {
-  // What comes under a pointer that has just pressed takes no click yet.
   await page.mouse.move(0, 0);
   await page.keyboard.press('Control+,');
   await page.getByRole('tab', { name }).click();
@@ -449,12 +624,12 @@ function secret(channel: string, press: () => Promise<unknown>): Control {
     channel,
     press,
     shown: async () => {
-      // An editor that stays open for another try stands in its row's place.
-      const editor = page.getByLabel('Secret name');
-      if (await editor.isVisible()) await editor.press('Escape', { timeout: 1000 }).catch(() => {});
-      const rows = await page.getByRole('button', { name: /^Edit / }).all();
-      const names = await Promise.all(rows.map(row => row.getAttribute('aria-label')));
-      return names.map(name => name?.slice('Edit '.length)).sort();
+      // An editor that stays open for another try stands in its row's place. Escape could reach the settings instead.
+      const cancel = page.getByRole('tabpanel').getByRole('button', { name: 'Cancel', exact: true });
+      if (await cancel.isEnabled({ timeout: 100 }).catch(() => false))
+        await cancel.click({ timeout: 1000 }).catch(() => {});
+      const rows = page.getByRole('tabpanel').getByRole('button', { name: /^Edit / });
+      return (await labelsOf(rows)).map(label => label?.slice('Edit '.length)).sort();
     },
     held: () => box.state.secrets.map(({ meta }) => meta.key).sort(),
   };
@@ -504,6 +679,8 @@ beforeAll(async () => {
 afterAll(() => client?.stop());
 
 test.each(SCREENS)('%s', async (_, open, ...controls) => {
+  // A line that failed may have left its dialog.
+  await leave();
   for (const [line, interceptor, arrives] of LINES) {
     await open();
     await expect.poll(async () => compare(controls), { message: `before an answer ${line}` }).toEqual([]);
@@ -550,4 +727,9 @@ async function leave() {
       return page.getByRole('dialog').count();
     })
     .toBe(0);
+  // A toast stays for as long as the pointer rests on it, and a press that waits for it would rest there.
+  await page
+    .getByRole('status')
+    .getByRole('button', { name: 'Dismiss', exact: true })
+    .evaluateAll((all: HTMLElement[]) => all.map(each => each.click()));
 }

@@ -170,17 +170,27 @@ test('answers get lost, and the accounts card still says what the box holds', as
   await button('Refresh', lab).click();
   await see('2 of 6 selected', lab);
   await expectNoComplaint();
+  // One that was saved under a subscription's id can be removed too.
+  access.endpoints.push({ ...access.endpoints[0]!, id: 'openai', name: 'Old gateway' });
   await button('Remove Lab server', lab).click();
   await button('Remove', lab).click();
   await lab.waitFor({ state: 'detached' });
   await expectNoComplaint();
 
+  // A row that gets no answer says so, and holds up no other.
+  const old = region('Old gateway');
+  const removal = box.hold('opencode:set-providers');
+  await button('Remove Old gateway', old).click();
+  await button('Remove', old).click();
+  await see('Waiting for your box', old);
   lose('opencode:provider-auth', 'disconnect');
   const claude = region('Claude');
   await button('Disconnect', claude).click();
   await button('Disconnect', claude).click();
   await button('Connect', claude).waitFor();
   await see('Not connected', claude);
+  removal.end();
+  await old.waitFor({ state: 'detached' });
   await expectNoComplaint();
 
   // The restart goes on when its card is closed.

@@ -1,12 +1,12 @@
 /** Background jobs: those that a session has started, and the one that is at work in it. */
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useRef } from 'react';
 import type { DelegateJob, DelegateJobForSession } from '../../shared/box-services.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { boxApi } from '../foundation/api.ts';
 import { useBoxCapability } from '../foundation/capabilities.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { useAction } from '../foundation/use-action.ts';
 import { useRead } from '../foundation/use-read.ts';
-import { failureText } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { readOnce } from '../rules/parts.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
@@ -23,6 +23,7 @@ export interface WatchedJob {
   /** Why it couldn't be stopped. */
   error: string | null;
   stop: () => void;
+  stopping: boolean;
   goToParent: () => void;
 }
 
@@ -36,26 +37,25 @@ export function useWatchedJob(sessionId: string | null): WatchedJob | null {
       changes: (api, changed) => [api.onDelegateUpdated?.(changed)],
     },
   );
-  const [error, setError] = useState<string | null>(null);
   const view = answer?.readOnly ? (answer.job ?? null) : null;
 
-  const stop = async () => {
-    if (!view?.stoppable) return;
-    setError(null);
-    try {
-      const reply = await boxApi().delegateStop(view.id);
-      if (reply.ok === false) setError(reply.error || reply.reason || 'The job could not be stopped');
-      else void reload();
-    } catch (cause) {
-      setError(failureText(cause, "Couldn't stop the job"));
-    }
+  const {
+    run,
+    busy: stopping,
+    error,
+  } = useAction("Couldn't stop the job", (id: string) => boxApi().delegateStop(id), {
+    reload,
+    isDone: ({ job }: DelegateJobForSession) => !job?.stoppable,
+  });
+  const stop = () => {
+    if (view?.stoppable) void run(view.id);
   };
   const goToParent = () => {
     if (!view?.parent) return;
     const { project, windowIndex } = view.parent;
     useStore.getState().setActive({ project, window: windowIndex });
   };
-  return view && { view, error, stop, goToParent };
+  return view && { view, error, stop, stopping, goToParent };
 }
 
 const resultsIn = readOnce(message => collectFinishedKeys([message]));

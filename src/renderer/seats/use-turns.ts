@@ -24,3 +24,29 @@ export function useTurns(): Turns {
   }
   return { busy, run };
 }
+
+export interface RowTurns {
+  /** The rows that have an action running. */
+  busy: ReadonlySet<string>;
+  run: (key: string, action: () => Promise<unknown>) => Promise<void>;
+}
+
+const NONE: ReadonlySet<string> = new Set();
+
+/** For rows that each wait for themselves: an action that gets no answer holds up no other row. */
+export function useRowTurns(): RowTurns {
+  const [busy, setBusy] = useState(NONE);
+  const running = useRef(new Set<string>());
+  async function run(key: string, action: () => Promise<unknown>): Promise<void> {
+    if (running.current.has(key)) return;
+    running.current.add(key);
+    setBusy(new Set(running.current));
+    try {
+      await action();
+    } finally {
+      running.current.delete(key);
+      setBusy(new Set(running.current));
+    }
+  }
+  return { busy, run };
+}

@@ -172,13 +172,16 @@ export function useUpdateFlows({
     }
   }
 
-  /** A target's failure stands in its row in the settings, which whoever pressed the bar doesn't see. */
+  /** A target's failure stands in its row in the settings, which may be out of sight by then. */
   function tellFailure({ id, label }: Pick<UpdateTarget, 'id' | 'label'>): void {
     const { targetUpdateErrors, updateError, pushAppToast } = store();
     const failure = targetUpdateErrors[id];
     if (failure && !updateError)
       pushAppToast({ tone: 'error', message: failureText(failure, `Couldn't update ${label}`) });
   }
+
+  const updateTool = (target: UpdateTarget): void =>
+    askIfItEndsTurns(target, () => void runCliUpdate(target).then(() => tellFailure(target)));
 
   function startUpdateAll(plan: UpdateAllPlan): void {
     if (plan.desktopInstall) {
@@ -211,7 +214,7 @@ export function useUpdateFlows({
     }
     const [first, ...others] = actionableTargets(targets);
     if (first && others.length === 0 && isCliTarget(first)) {
-      askIfItEndsTurns(first, () => void runCliUpdate(first).then(() => tellFailure(first)));
+      updateTool(first);
       return;
     }
     const plan = planUpdateAll(targets);
@@ -272,7 +275,7 @@ export function useUpdateFlows({
       else startUpdateAll(question.plan);
     },
     askServerUpdate: () => setQuestion({ about: 'server' }),
-    updateTool: target => askIfItEndsTurns(target, () => void runCliUpdate(target)),
+    updateTool,
     runDesktopDownload,
   };
 }

@@ -62,6 +62,7 @@ export const Notices = () => (
         stoppable: true,
       }}
       error={null}
+      stopping={false}
       goToParent={() => {}}
       stop={() => {}}
     />

@@ -6,7 +6,7 @@ import type { WatchedJob } from '../background-jobs.ts';
 import styles from './job-cards.module.css';
 
 /** In the composer's place, where a background job's session is watched. */
-export function ReadOnlyJobBar({ view, error, goToParent, stop }: WatchedJob) {
+export function ReadOnlyJobBar({ view, error, goToParent, stop, stopping }: WatchedJob) {
   const { headline, parentLine, statusLine, parent, stoppable } = view;
   return (
     <MeasureColumn>
@@ -26,9 +26,15 @@ export function ReadOnlyJobBar({ view, error, goToParent, stop }: WatchedJob) {
           </Button>
         )}
         {stoppable && (
-          <Button tone="default" hook={styles.stop} title="Stop this job" onClick={stop}>
+          <Button
+            tone="default"
+            hook={styles.stop}
+            title="Stop this job"
+            ariaDisabled={stopping}
+            onClick={stop}
+          >
             <Square size={14} />
-            Stop
+            {stopping ? 'Stopping…' : 'Stop'}
           </Button>
         )}
       </section>

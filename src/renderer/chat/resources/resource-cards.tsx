@@ -85,16 +85,15 @@ function ResourceCard<Entry extends { id: string }>(props: ResourceCardProps<Ent
         </p>
         <IconButton label="Close" icon={<X />} onClick={onClose} />
       </div>
-      {error ? (
-        <ErrorLine message={error} />
-      ) : entries?.length ? (
+      {error && <ErrorLine message={error} />}
+      {entries?.length ? (
         <ul>
           {entries.map(entry => (
             <li key={entry.id}>{row(entry)}</li>
           ))}
         </ul>
       ) : (
-        <p className={styles.empty}>{entries ? empty : 'Loading…'}</p>
+        !error && <p className={styles.empty}>{entries ? empty : 'Loading…'}</p>
       )}
     </section>
   );

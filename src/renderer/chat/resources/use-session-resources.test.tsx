@@ -59,10 +59,13 @@ test('a task that the box keeps comes back with the reason', async () => {
   expect(result.current.schedules).toMatchObject({ entries: [JOB], error: 'It is firing' });
 });
 
-test('a task whose end got no answer is gone when the list says so', async () => {
+test.each([
+  ['got no answer', new TypeError('Failed to fetch')],
+  ['was refused, since another device had ended it,', new Error('No such task')],
+])('a task whose end %s is gone when the list says so', async (_, failure) => {
   const { box, result } = mount(true);
   await wait();
-  box.scheduleDelete.mockRejectedValue(new TypeError('Failed to fetch'));
+  box.scheduleDelete.mockRejectedValue(failure);
   box.scheduleList.mockResolvedValue([]);
   act(() => void result.current.schedules.remove('job'));
   await wait();

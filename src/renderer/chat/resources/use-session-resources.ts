@@ -80,6 +80,8 @@ function useResourceCard<Entry extends { id: string }>(
   const remove = useCallback(
     async (id: string) => {
       setRemoving(ids => [...ids, id]);
+      const isGone = (held: Entry[] | null) => held !== null && !held.some(entry => entry.id === id);
+      let held: Entry[] | null = null;
       const ending = await carryOut<Entry[]>(
         async () => {
           await source.remove(id).catch(error => {
@@ -87,9 +89,16 @@ function useResourceCard<Entry extends { id: string }>(
           });
           deleted.current.add(id);
         },
-        { reload, isDone: held => !held.some(entry => entry.id === id) },
+        {
+          reload: async () => {
+            held = await reload();
+            return held;
+          },
+          isDone: isGone,
+        },
       );
-      if (ending.done) return;
+      // The box also refuses to delete what has gone by another's hand.
+      if (ending.done || isGone(held)) return;
       setRemoving(ids => ids.filter(each => each !== id));
       setRefusal(ending.message);
     },

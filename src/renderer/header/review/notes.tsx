@@ -8,7 +8,7 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { useWriting } from '../../foundation/writing.ts';
-import type { OpenReview } from './open-review.ts';
+import { type OpenReview, removalOf } from './open-review.ts';
 import styles from './review.module.css';
 import { type Note, type Spot, spotName } from './review.ts';
 
@@ -17,6 +17,9 @@ interface OfReview {
 }
 
 const NO_SPOTS: readonly Spot[] = [];
+
+const useIsUnderWay = (review: OpenReview, name: string): boolean =>
+  useStoreOf(review.store, ({ underWay }) => underWay.has(name));
 
 /** Those that have a field. */
 export const useSpots = (review: OpenReview): readonly Spot[] => useWriting(review.place, NO_SPOTS).value;
@@ -67,7 +70,14 @@ function ThreadNote({ thread: { id, comments, resolved }, review }: OfReview & {
         </p>
       ))}
       {isReplying ? (
-        <Writing review={review} spot={id} placeholder="Reply…" action="Reply" send={review.postReply} />
+        <Writing
+          review={review}
+          spot={id}
+          placeholder="Reply…"
+          action="Reply"
+          sending="Replying…"
+          send={review.postReply}
+        />
       ) : (
         <div className={styles.actions}>
           <Button tone="ghost" size="sm" hook={styles.atEdge} onClick={() => review.open(id)}>
@@ -81,6 +91,7 @@ function ThreadNote({ thread: { id, comments, resolved }, review }: OfReview & {
 
 function DraftNote({ comment: { id, body }, review }: OfReview & { comment: DraftComment }) {
   const isSent = useStoreOf(review.store, ({ sent }) => sent.has(id));
+  const isRemoving = useIsUnderWay(review, removalOf(id));
   const error = useStoreOf(review.store, ({ noteErrors }) => noteErrors.get(id));
   const status = isSent ? '↳ attached to composer · not yet published' : undefined;
   return (
@@ -88,8 +99,14 @@ function DraftNote({ comment: { id, body }, review }: OfReview & { comment: Draf
       <p className={styles.words}>{body}</p>
       <div className={styles.actions}>
         {review.sessionId && !isSent && <SendToAgent onClick={() => review.sendToAgent(body, id)} />}
-        <Button tone="ghost" size="sm" hook={styles.atEdge} onClick={() => void review.removeComment(id)}>
-          Remove
+        <Button
+          tone="ghost"
+          size="sm"
+          hook={styles.atEdge}
+          ariaDisabled={isRemoving}
+          onClick={() => void review.removeComment(id)}
+        >
+          {isRemoving ? 'Removing…' : 'Remove'}
         </Button>
       </div>
     </NoteInline>
@@ -111,6 +128,7 @@ function LineComposer({ review, anchor }: OfReview & { anchor: LineAnchor }) {
         spot={anchor}
         placeholder="Comment on this line…"
         action="Add to review"
+        sending="Adding…"
         error={error}
         toAgent={review.sessionId !== undefined}
         send={review.addToReview}
@@ -123,16 +141,19 @@ interface WritingProps<S extends Spot> extends OfReview {
   spot: S;
   placeholder: string;
   action: string;
+  /** What the action says until the box has answered. */
+  sending: string;
   error?: string | null;
   toAgent?: boolean;
   send: (spot: S) => Promise<void>;
 }
 
 function Writing<S extends Spot>(props: WritingProps<S>) {
-  const { review, spot, placeholder, action, error, toAgent, send } = props;
+  const { review, spot, placeholder, action, sending, error, toAgent, send } = props;
   const { value: text, change } = useWriting(review.textPlace(spot), '');
   const box = useRef<HTMLDivElement>(null);
   const name = spotName(spot);
+  const isSending = useIsUnderWay(review, name);
   const isFocused = useStoreOf(review.store, ({ focused }) => focused === name);
   useLayoutEffect(() => {
     if (!isFocused) return;
@@ -179,8 +200,8 @@ function Writing<S extends Spot>(props: WritingProps<S>) {
       {error && <ErrorLine message={error} />}
       <div className={styles.actions}>
         {toAgent && <SendToAgent onClick={() => review.sendToAgent(text)} />}
-        <Button tone="default" size="sm" onClick={() => void send(spot)}>
-          {action}
+        <Button tone="default" size="sm" ariaDisabled={isSending} onClick={() => void send(spot)}>
+          {isSending ? sending : action}
         </Button>
         <Button tone="ghost" size="sm" onClick={() => review.close(spot)}>
           Cancel

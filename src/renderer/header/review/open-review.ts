@@ -44,6 +44,8 @@ interface ReviewFields {
   draft: ReviewDraft | null;
   submitting: boolean;
   submitError: string | null;
+  /** The names of the writes that the box hasn't answered yet. */
+  underWay: ReadonlySet<string>;
   /** By the id of the draft's comment, or by the name of the spot. */
   noteErrors: ReadonlyMap<string, string | null>;
   /** The draft's comments that were handed to the agent. */
@@ -63,6 +65,10 @@ interface Write {
   isDone: (diff: ForgeDiffResult) => boolean;
 }
 
+/** The names under which these are under way. A text goes by its spot's. */
+export const removalOf = (commentId: string): string => `remove ${commentId}`;
+export const choiceOf = (verdict: ReviewVerdict): string => `verdict ${verdict}`;
+
 /** What was typed after `sent` went off. */
 const restOf = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).trimStart() : text;
@@ -74,6 +80,7 @@ export class OpenReview {
     draft: null,
     submitting: false,
     submitError: null,
+    underWay: new Set(),
     noteErrors: new Map(),
     sent: new Set(),
     focused: null,
@@ -87,7 +94,6 @@ export class OpenReview {
   private writes = 0;
   /** Writes go one after the other, so that their drafts arrive in order. */
   private lastWrite: Promise<unknown> = Promise.resolve();
-  private readonly underWay = new Set<string>();
   private hasVerdictFailed = false;
 
   constructor(
@@ -211,7 +217,7 @@ export class OpenReview {
 
   removeComment = (id: string): Promise<unknown> =>
     this.write({
-      name: `remove ${id}`,
+      name: removalOf(id),
       whatFailed: "Couldn't remove the comment.",
       tell: this.tellAt(id),
       act: () => this.change({ op: 'delete', comment: { id } }),
@@ -220,7 +226,7 @@ export class OpenReview {
 
   setVerdict = (verdict: ReviewVerdict): Promise<unknown> =>
     this.write({
-      name: `verdict ${verdict}`,
+      name: choiceOf(verdict),
       whatFailed: "Couldn't change the verdict.",
       tell: this.tellAtBar,
       act: () =>
@@ -293,8 +299,8 @@ export class OpenReview {
 
   /** True when the box has done it, as far as anybody can see. */
   private async write({ name, whatFailed, tell, act, isDone }: Write): Promise<boolean> {
-    if (this.underWay.has(name)) return false;
-    this.underWay.add(name);
+    if (this.fields.underWay.has(name)) return false;
+    this.store.setState(({ underWay }) => ({ underWay: new Set(underWay).add(name) }));
     tell(null);
     let isLost = false;
     const inTurn = async () => {
@@ -311,7 +317,9 @@ export class OpenReview {
     };
     // An answer brings the new draft with it, so that only a lost one asks for the diff.
     const ending = await carryOut(inTurn, { reload: async () => (isLost ? find() : null), isDone });
-    this.underWay.delete(name);
+    this.store.setState(({ underWay }) => ({
+      underWay: new Set([...underWay].filter(each => each !== name)),
+    }));
     if (isLost || !ending.done) tell(ending.done ? null : ending.message);
     if (!ending.done && ending.message && !this.isSeen) {
       const message = `${whatFailed} ${ending.message}`;

@@ -83,6 +83,8 @@ test.each([
   begin();
   type('First');
   fireEvent.keyDown(fields()[0]!, { key: 'Enter' });
+  // Until the box has answered.
+  screen.getByText(/^(Adding|Replying)…$/);
   moveOn();
   await answer({ ok: false, message: 'Not now.' });
   await screen.findByText('Not now.');

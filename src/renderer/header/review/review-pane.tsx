@@ -11,7 +11,7 @@ import { useLasting } from '../../foundation/use-lasting.ts';
 import { countOf } from '../../rules/format.ts';
 import { ReviewFile } from './diff-file.tsx';
 import { Notes, useSpots } from './notes.tsx';
-import { type OpenReview, reviewOf } from './open-review.ts';
+import { choiceOf, type OpenReview, reviewOf } from './open-review.ts';
 import styles from './review.module.css';
 import { placementOfLine, placeNotes, REVIEW_VERDICTS, reviewLoadState, targetKeyOf } from './review.ts';
 
@@ -152,6 +152,7 @@ function Diff({ result, draft, review, toForge }: DiffProps) {
 
 function DraftBar({ draft, review }: { draft: ReviewDraft; review: OpenReview }) {
   const submitting = useStoreOf(review.store, fields => fields.submitting);
+  const underWay = useStoreOf(review.store, fields => fields.underWay);
   const error = useStoreOf(review.store, fields => fields.submitError);
   // The agent may have changed the branch: a press that was meant for the last pull request does nothing to this one.
   const isRead = useLasting(true, UNREAD_MS);
@@ -180,7 +181,7 @@ function DraftBar({ draft, review }: { draft: ReviewDraft; review: OpenReview })
               ariaDisabled={submitting}
               onClick={() => void review.setVerdict(value)}
             >
-              {label}
+              {underWay.has(choiceOf(value)) ? `${label}…` : label}
             </Button>
           ))}
         </div>

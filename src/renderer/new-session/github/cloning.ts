@@ -6,7 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CloneStatus, ForgeRepo } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { isUnanswered } from '../../rules/failures.ts';
+import { doubtText, failureText, isUnanswered } from '../../rules/failures.ts';
 import { orOverdue } from '../../rules/shared-read.ts';
 import { listOf, strOrNull, textIn } from '../../rules/values.ts';
 import { DeviceSignIn } from './device-sign-in.ts';
@@ -134,8 +134,10 @@ export class Cloning {
     this.store.setState({ phase: { at: 'clone', repo, status: null } });
     const started = await boxApi()
       .forgeCloneStart({ url: repo.cloneUrl, root: this.store.getState().root, name: repo.name })
-      .catch(() => null);
-    if (!started) return plainly("Couldn't reach the server.");
+      .catch(error => ({
+        id: null,
+        message: isUnanswered(error) ? doubtText("Couldn't start the clone") : failureText(error),
+      }));
     const { id } = started;
     if (!id) return plainly(strOrNull(started.message) ?? "Couldn't start the clone.");
 

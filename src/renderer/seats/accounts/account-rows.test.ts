@@ -62,5 +62,12 @@ test('a box that has no words for its rows still gets the right control on each'
     health: mapOf({ broke: { state: 'out-of-credit' } }),
   });
   const told = buildAccountRows(held, null).map(row => `${row.id}: ${fallbackRowState(row, held).control}`);
-  expect(told).toEqual(['off: connect', 'on: disconnect', 'cli: none', 'broke: retry', 'constructor: none']);
+  expect(told).toEqual([
+    'off: connect',
+    'on: disconnect',
+    'cli: none',
+    'broke: retry',
+    'endpoint on: none',
+    'constructor: none',
+  ]);
 });

@@ -82,6 +82,7 @@ export function endpointEligibility(
   return { missing: [...missing], declaredPrice };
 }
 
+/** An endpoint may have been saved under a subscription's id. Its row then goes by another. */
 export type AccountListRow = { id: string; name: string; help: string } & (
   | { kind: 'subscription'; status: SubscriptionProviderStatus }
   | { kind: 'endpoint'; endpoint: CustomEndpoint }
@@ -102,14 +103,15 @@ export function buildAccountRows(
       status,
     }),
   );
-  const custom = listOf(endpoints)
-    .filter(endpoint => !statuses.some(({ id }) => id === endpoint.id))
-    .map((endpoint): AccountListRow => {
-      const { missing, declaredPrice } = endpointEligibility(endpoint, declared, matcher);
-      const needs = describeMissing(missing);
-      const help = needs ? `Custom · Auto needs: ${needs}` : joined('Custom · declared', declaredPrice);
-      return { kind: 'endpoint', id: endpoint.id, name: endpoint.name, help, endpoint };
-    });
+  const custom = listOf(endpoints).map((endpoint): AccountListRow => {
+    const { missing, declaredPrice } = endpointEligibility(endpoint, declared, matcher);
+    const needs = describeMissing(missing);
+    const help = needs ? `Custom · Auto needs: ${needs}` : joined('Custom · declared', declaredPrice);
+    const { id, name } = endpoint;
+    if (!statuses.some(status => status.id === id)) return { kind: 'endpoint', id, name, help, endpoint };
+    const clash = `Custom · a subscription has its id, ${id}: remove it and add it under another name`;
+    return { kind: 'endpoint', id: `endpoint ${id}`, name, help: clash, endpoint };
+  });
   return [...subscriptions, ...custom];
 }
 

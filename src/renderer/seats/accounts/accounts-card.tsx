@@ -18,7 +18,7 @@ import { listOf } from '../../rules/values.ts';
 import looks from '../looks.module.css';
 import { bringIntoView } from '../pieces.tsx';
 import { providersOnline } from '../sign-in/connect-flow.ts';
-import { useTurns } from '../use-turns.ts';
+import { useRowTurns } from '../use-turns.ts';
 import { type Accounts, buildAccountRows, mapOf, readAccounts, rowStateOf } from './account-rows.ts';
 import styles from './accounts.module.css';
 import { CustomProviderForm } from './custom-provider-form.tsx';
@@ -58,7 +58,7 @@ export function AccountsCard() {
   const { matcher } = useRoutingCatalog();
   const isTooOld = useBoxCapability('accounts-copy-1') === false;
   const states = useRowStates(accounts, !isTooOld);
-  const turns = useTurns();
+  const turns = useRowTurns();
   const [connecting, setConnecting] = useState<string | null>(null);
   const [confirming, setConfirming] = useState<string | null>(null);
   const [modelChanges, setModelChanges] = useState(0);

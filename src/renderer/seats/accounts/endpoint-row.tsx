@@ -20,13 +20,12 @@ export function EndpointRow({
   accounts,
   ...props
 }: RowProps & { endpoint: CustomEndpoint; accounts: Accounts }) {
-  const { state, list } = props;
+  const { row, state, list } = props;
   const { id, name, baseURL, enabledModels } = endpoint;
   const [discovered, setDiscovered] = useState<string[] | null>(null);
   const [discoveryError, setDiscoveryError] = useState('');
   const [probed, setProbed] = useState<Outcome | null>(null);
-  const busy = list.busy === id;
-  const isHeld = list.busy !== null;
+  const busy = list.busy.has(row.id);
 
   async function discover() {
     setDiscoveryError('');
@@ -56,7 +55,7 @@ export function EndpointRow({
   const findIn = (endpoints: Accounts['endpoints']) => endpoints?.find(held => held.id === id);
   const toggle = (model: string) => {
     const on = !enabledModels.includes(model);
-    void list.change(id, {
+    void list.change(row.id, {
       act: () => turn(model, on),
       isDone: ({ endpoints }) => findIn(endpoints)?.enabledModels.includes(model) === on,
       follow: () => useStore.getState().setOpencodeRestartNeeded(true),
@@ -73,7 +72,7 @@ export function EndpointRow({
   return (
     <>
       <RowHead {...props} removal={removal}>
-        <Button tone="default" ariaDisabled={isHeld} onClick={() => void list.run(id, discover)}>
+        <Button tone="default" ariaDisabled={busy} onClick={() => void list.run(row.id, discover)}>
           {busy ? '…' : 'Refresh'}
         </Button>
         <IconButton
@@ -81,8 +80,8 @@ export function EndpointRow({
           title="Remove endpoint"
           icon={<X size={14} />}
           hook={styles.edgeIcon}
-          disabled={isHeld}
-          onClick={() => list.setConfirming(id)}
+          disabled={busy}
+          onClick={() => list.setConfirming(row.id)}
         />
       </RowHead>
       <div className={classes(looks.pile, looks.tight)}>
@@ -95,8 +94,8 @@ export function EndpointRow({
             <button
               type="button"
               className={LINK_BTN}
-              disabled={isHeld}
-              onClick={() => void list.run(id, probe)}
+              disabled={busy}
+              onClick={() => void list.run(row.id, probe)}
             >
               Send probe
             </button>
@@ -111,7 +110,7 @@ export function EndpointRow({
       <ModelChecklist
         models={models}
         checked={new Set(enabledModels)}
-        disabled={isHeld}
+        disabled={busy}
         stateOf={model => accounts.modelHealth.get(`${id}/${model}`)?.stateLine}
         onToggle={toggle}
       />

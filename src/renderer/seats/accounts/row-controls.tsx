@@ -1,15 +1,16 @@
 /** What the rows of subscriptions and of endpoints have in common. */
-import { type ReactNode, useState } from 'react';
+import { type Dispatch, type ReactNode, type SetStateAction, useState } from 'react';
 import type { AccountRowState } from '../../../shared/accounts.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ConfirmInline } from '../../foundation/kit/confirm-inline.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { useLasting } from '../../foundation/use-lasting.ts';
 import { failureText } from '../../rules/failures.ts';
 import looks from '../looks.module.css';
 import { type Outcome, OutcomeLine, ownEscape } from '../pieces.tsx';
-import type { Turns } from '../use-turns.ts';
+import type { RowTurns } from '../use-turns.ts';
 import type { AccountListRow, Accounts } from './account-rows.ts';
 import styles from './accounts.module.css';
 
@@ -23,7 +24,7 @@ export interface AccountChange {
 }
 
 /** The card, to its rows. All keys are row ids. */
-export interface AccountList extends Turns {
+export interface AccountList extends RowTurns {
   reload: () => Promise<unknown>;
   /** To be called instead of `reload` when other models may be on offer. */
   reloadModels: () => Promise<unknown>;
@@ -32,7 +33,7 @@ export interface AccountList extends Turns {
   connecting: string | null;
   setConnecting: (id: string | null) => void;
   confirming: string | null;
-  setConfirming: (id: string | null) => void;
+  setConfirming: Dispatch<SetStateAction<string | null>>;
 }
 
 export interface RowProps {
@@ -56,6 +57,9 @@ export async function outcomeOf(
   }
 }
 
+/** What the box does at once needs no words. */
+const WAITING_MS = 2000;
+
 const STATE_TONE_CLASS = new Map([
   ['ok', looks.ok],
   ['warn', looks.warn],
@@ -78,9 +82,11 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
   const [retried, setRetried] = useState<Outcome | null>(null);
   const canRetry = state.control === 'retry';
   if (retried && !canRetry) setRetried(null);
-  const busy = list.busy === row.id;
+  const busy = list.busy.has(row.id);
+  const isWaiting = useLasting(busy, WAITING_MS);
   const asked = !canRetry && list.confirming === row.id ? removal : null;
-  const stopAsking = () => list.setConfirming(null);
+  // By the time that the box answers, another row may ask.
+  const stopAsking = () => list.setConfirming(held => (held === row.id ? null : held));
 
   const retry = async () => {
     setRetried(await outcomeOf(boxApi().accountsRetry(row.id), 'Retry done.', 'Retry failed — try again.'));
@@ -100,7 +106,7 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
               <Button
                 tone="default"
                 title={RETRY_TITLES[row.kind]}
-                ariaDisabled={list.busy !== null}
+                ariaDisabled={busy}
                 onClick={() => void list.run(row.id, retry)}
               >
                 {busy ? '…' : 'Try again'}
@@ -129,6 +135,11 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
           )}
         </div>
       </SettingsRow>
+      {isWaiting && (
+        <p role="status" className={looks.help}>
+          Waiting for your box to answer…
+        </p>
+      )}
       {retried && <OutcomeLine {...retried} />}
     </>
   );

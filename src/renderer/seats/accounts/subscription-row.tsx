@@ -28,7 +28,7 @@ export function SubscriptionRow({ status, ...props }: RowProps & { status: Subsc
   const [flow, setFlow] = useState<{ seatProvider: string | undefined } | null>(null);
   const [added, setAdded] = useState<{ message: string; count: number } | null>(null);
   const openFlow = list.connecting === id ? flow : null;
-  const isHeld = list.busy !== null || list.connecting !== null;
+  const isHeld = list.busy.has(id) || list.connecting !== null;
 
   async function connect() {
     setFlow(null);
