@@ -2,6 +2,7 @@
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { tellAsks } from '../box/agents/session.ts';
+import { ctoBinding } from '../box/answers/cto-conversation.ts';
 import { addProject, workday } from '../box/fixtures.ts';
 import { bash } from '../box/script.ts';
 import { promptField, startPaired } from '../support/paired.ts';
@@ -177,6 +178,20 @@ test('what is to be allowed stays in sight as long as its buttons, whatever else
   await expect
     .poll(async () => [await isOnTop(button('Reject')), await isOnTop(command)])
     .toEqual([true, true]);
+
+  // A form scrolls with the transcript, and may leave no room above it.
+  await open('Prices');
+  const options = ['Now', 'Tonight', 'Never'].map(label => ({ label }));
+  box.script([{ ask: [{ header: 'Tables', question: 'Drop the old tables?', options }] }]);
+  await field().fill('Tidy up');
+  await press('Enter');
+  const form = page.getByRole('article', { name: 'Tables' }).filter({ visible: true }).last();
+  const notice = page.getByRole('status').filter({ hasText: 'has reached its 5-hour limit' });
+  const isFree = async () => {
+    const [card, cover] = [await form.boundingBox(), await notice.boundingBox()];
+    return card && cover && (cover.x + cover.width <= card.x || cover.y + cover.height <= card.y);
+  };
+  await expect.poll(isFree).toBe(true);
 });
 
 test('access that the user has narrowed stays narrow after a look elsewhere', async () => {
@@ -238,4 +253,23 @@ test('an answer half typed on a card goes on in the composer when its question o
   window.opencodeSessionId = box.core.createSession(directory).id;
   box.core.projectsChanged();
   await expect.poll(() => field().inputValue()).toBe('On Friday, ');
+
+  // The overseeing agent's cards aren't there while its dashboard shows.
+  const overseer = box.core.session(ctoBinding(box.core).sessionId);
+  const ask = [{ header: 'Day', question: 'When?', options: [] }];
+  box.agents.ask(overseer, 'Plan it', [{ ask }, { say: 'Done.' }]);
+  const back = button('Back to the conversation');
+  await button('Open the CTO overview').click();
+  await back.or(button('Dashboard')).first().waitFor();
+  await client.page.mouse.move(0, 0);
+  if (await back.isVisible()) await back.click();
+  await client.page.getByLabel('Your own answer: When?').filter({ visible: true }).first().click();
+  await type('On Monday, ');
+  await client.page.mouse.move(0, 0);
+  await button('Dashboard').click();
+  await back.waitFor();
+  overseer.questions[0]!.answer([['Today']]);
+  await client.page.mouse.move(0, 0);
+  await back.click();
+  await expect.poll(() => client.page.getByLabel('Message the CTO').inputValue()).toBe('On Monday, ');
 });

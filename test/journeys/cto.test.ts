@@ -5,7 +5,7 @@ import type { Fixture } from '../box/box.ts';
 import { tellCto } from '../box/cto-desk.ts';
 import { ctoToClear } from '../box/cto-fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 
 async function openDashboard(fixture: Fixture = ctoToClear) {
   const { box, page, stop } = await startPaired(fixture);
@@ -38,9 +38,21 @@ test('everything that waits is answered, until nothing needs the user', async ()
   await press(/^Answer now: Deploy billing/);
   await press('Allow once');
   await see('Staging is migrated.');
-  await press('Open the CTO overview');
-  await press(/^Answer now: The error tracker/);
-  await page.getByPlaceholder(/^value/).fill('abc');
+  // A sentence that waits in the chat's field goes on there, and is no secret.
+  const prompt = promptField(page);
+  const value = page.getByPlaceholder(/^value/);
+  const answerWith = async (words: string) => {
+    await press('Open the CTO overview');
+    await press(/^Answer now: The error tracker/);
+    await value.waitFor();
+    await page.keyboard.type(words);
+  };
+  await prompt.fill('Then look ');
+  await answerWith('at the tracker');
+  expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['Then look at the tracker', '']);
+  await prompt.fill('');
+  await answerWith('abc');
+  expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['', 'abc']);
   await press('Save');
   await expect.poll(() => box.state.secrets.map(({ meta }) => meta.key)).toEqual(['TRACKER_TOKEN']);
   await press('Open the CTO overview');

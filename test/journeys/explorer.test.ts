@@ -105,6 +105,14 @@ test('tree, filter, quick open and history by the keyboard alone', async () => {
   await shows('A name like any other.');
   await press('Control+]');
   await shows('many / 2000.txt');
+
+  // Letters lead to names here, and not into the agent's prompt.
+  await row('constructor').click();
+  await shows('A name like any other.');
+  await page.keyboard.type('crl');
+  await press('Enter');
+  await shows('5 lines');
+  expect(await promptField(page).inputValue()).toBe('');
 });
 
 test('the place in a file is kept, all of it is copied, and a link leads to another file’s heading', async () => {

@@ -8,6 +8,7 @@ import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { startBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
 import { attach, createHome } from '../support/desktop.ts';
+import { promptField } from '../support/paired.ts';
 import { execute, makeReleases } from '../support/release.ts';
 
 declare const __breloPreload: BreloPreload;
@@ -69,7 +70,13 @@ test.runIf(process.platform === 'linux')(
     });
     await page.getByRole('button', { name: 'Update', exact: true }).click();
     await page.getByRole('dialog').getByRole('button', { name: 'Update', exact: true }).click();
-    await page.waitForEvent('close', { timeout: 120_000 });
+    // The window doesn't close in the middle of a sentence.
+    await promptField(page).pressSequentially('Half a sentence');
+    const restart = page.getByRole('button', { name: 'Restart to update' });
+    await restart.waitFor({ timeout: 60_000 });
+    const closing = page.waitForEvent('close', { timeout: 120_000 });
+    await restart.click();
+    await closing;
 
     page = await attach(home);
     await page.getByRole('dialog').getByText('1.6.0').first().waitFor();

@@ -8,8 +8,14 @@ test('the gate covers the window until the box is through', async () => {
   try {
     const session = page.getByRole('treeitem', { name: 'Price table' });
     const gate = page.getByRole('dialog');
+    await session.click();
+    await page.keyboard.press('Control+e');
+    await page.getByPlaceholder('Filter files').waitFor();
+    await page.keyboard.press('Control+p');
+    await page.getByRole('dialog', { name: 'Go to file' }).waitFor();
     box.upkeep.reach('copy', 0.5);
     await gate.getByRole('heading', { name: 'Upgrading your box' }).waitFor();
+    await expect.poll(() => gate.count()).toBe(1);
     // Nothing behind it can be clicked.
     const isCovered = await session.evaluate(row => {
       const { x, y, width, height } = row.getBoundingClientRect();

@@ -59,6 +59,17 @@ function seeded(seed: number): () => number {
   };
 }
 
+/** What the agent keeps of a question: there the page finds an answer of which it has heard nothing. */
+function answeredCall(sessionID: string, tool: { messageID: string; callID: string }, given: string[][]) {
+  const { messageID, callID } = tool;
+  const time = { created: Date.now(), completed: Date.now() };
+  const state = { status: 'completed', input: {}, output: given.flat().join() } as const;
+  return {
+    info: { id: messageID, sessionID, role: 'assistant', time } as const,
+    parts: [{ id: callID, messageID, callID, type: 'tool', tool: 'question', state } as const],
+  };
+}
+
 /**
  * A user who writes, sends and switches, while the line breaks and other devices are at work. `steps` has a list for each
  * subject; whoever adds one whose words end elsewhere tells `wordsElsewhere` where to look. A field beside the chats only
@@ -220,21 +231,25 @@ async function beginWalk(seed: number) {
       requestId: id,
       sessionID: session.id,
       questions,
+      tool: { messageID: `msg ${id}`, callID: id },
       ...(proposal && { plan: proposal }),
     };
     const answer = (given: string[][] | null) => {
       session.questions = session.questions.filter(each => each.request !== request);
       answered.push(...wordsIn(JSON.stringify(given)));
+      if (given) session.messages.push(answeredCall(session.id, request.tool, given));
       tellAsks(box.core, session);
     };
     session.questions.push({ request, answer });
     tellAsks(box.core, session);
     const input = page
       .getByLabel(proposal ? 'Feedback on the plan' : 'Your own answer: When?')
-      .filter({ visible: true });
-    await input.waitFor();
+      .filter({ visible: true })
+      .first();
     // The page dismisses what a turn has asked that is over.
-    if (!session.questions.some(each => each.request === request)) return;
+    const isAsked = () => session.questions.some(each => each.request === request);
+    await expect.poll(async () => !isAsked() || input.isVisible(), PATIENCE).toBe(true);
+    if (!isAsked()) return;
     await typeInto(input, front);
     await pick<() => unknown>([
       () => {},

@@ -153,6 +153,27 @@ test.each<[string, () => void, string]>([
   expect(start.draft!.attachments[0]!.file).toBe(attachments[0]!.file);
 });
 
+test.each([
+  ['new-project', 'tmux:new-session'],
+  [{ project: 'infra' }, 'tmux:new-window'],
+] as const)(
+  'when only the answer is lost, the session is found, and none is made twice: %o',
+  async (mode, channel) => {
+    await openInfra();
+    const stop = box.intercept(channel, async (_, answer) => {
+      stop();
+      await answer();
+      return null;
+    });
+    const before = box.state.sessions.size;
+    const start = open(mode, { cwd: INFRA, input: 'Total the sums' });
+    await start.submit();
+    expect(box.state.sessions.size).toBe(before + 1);
+    expect(Object.values(store().autoSubmitPrompts)).toMatchObject([{ text: 'Total the sums' }]);
+    expect(store().drafts).toEqual([]);
+  },
+);
+
 test('a prompt that no chat can take stays in the sidebar, and the user hears of it', async () => {
   await openInfra();
   box.answer('tmux:new-window', () => {

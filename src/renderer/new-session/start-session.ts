@@ -2,7 +2,7 @@
 
 import { uploadDraftAttachment } from '../composer/draft-upload.ts';
 import { boxApi } from '../foundation/api.ts';
-import { takeCreated } from '../foundation/created-session.ts';
+import { createSession } from '../foundation/created-session.ts';
 import { beginLanding } from '../foundation/landing.ts';
 import { writePlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
@@ -92,14 +92,15 @@ function refuse(problem: string | null): void {
 async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, isNew }: StartFolder) {
   if (mode === 'new-project') return createProject(cwd, isNew);
   const { project } = mode;
-  const reply = await boxApi().tmuxNewWindow({
-    sessionName: project,
-    windowName: promptWindowName(input),
-    cwd,
-    chatMode: true,
-    ...(worktreePath && { worktreePath }),
-  });
-  return takeCreated(reply, project);
+  const wanted = { windowName: promptWindowName(input), cwd };
+  return createSession({ project, ...wanted }, () =>
+    boxApi().tmuxNewWindow({
+      sessionName: project,
+      ...wanted,
+      chatMode: true,
+      ...(worktreePath && { worktreePath }),
+    }),
+  );
 }
 
 /** One after the other. A file that the user adds or takes away before its turn counts. */

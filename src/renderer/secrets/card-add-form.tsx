@@ -1,11 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import type { SecretInput, SecretMeta, SecretScope } from '../../shared/box-services.ts';
+import { writingAt } from '../composer/writing.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { Select } from '../foundation/kit/select.tsx';
-import { takeFocus } from '../foundation/kit/take-focus.ts';
+import { isSomebodyInMidText, takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { onEnter, VALUE_NOTE, ValueField } from './parts.tsx';
 import { isStored, isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
@@ -40,9 +41,12 @@ export function CardAddForm(props: CardAddFormProps) {
   const keyField = useRef<HTMLInputElement>(null);
   const valueField = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (asked) setKey(asked.key);
-    takeFocus((asked ? valueField : keyField).current);
-  }, [asked]);
+    if (!asked) return takeFocus(keyField.current);
+    setKey(asked.key);
+    // The chat comes into sight along with the form. A sentence that waits in its field goes on there, not as a secret.
+    const isPromptWritten = writingAt(sessionId).getState().input.trim() !== '';
+    if (!isPromptWritten && !isSomebodyInMidText()) valueField.current?.focus();
+  }, [asked, sessionId]);
 
   const save = useAction(
     null,

@@ -49,7 +49,7 @@ export function Settings({ onClose, initialSection, ...updates }: SettingsProps)
 
   // A removal may end with something that the user must read.
   const close = () => removal.underWay || onClose();
-  const dialog = useDialog(close);
+  const dialog = useDialog(removal.underWay ? undefined : onClose);
 
   function openHit(section: SettingsSection): void {
     setQuery('');

@@ -11,9 +11,9 @@ const hasOtherDialog = (root: HTMLElement): boolean =>
   );
 
 /** Keeps the focus in the element that takes the returned ref, and closes on an Escape that is nobody else's. */
-export function useDialog(onClose: () => void) {
+export function useDialog(onClose: (() => void) | undefined) {
   const [root, setRoot] = useState<HTMLElement | null>(null);
-  useFocusTrap(root, true);
+  useFocusTrap(root, true, onClose);
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing || !root || hasOtherDialog(root)) return;
@@ -21,7 +21,7 @@ export function useDialog(onClose: () => void) {
     event.preventDefault();
     // In the chat beneath, Escape stops the agent.
     event.stopPropagation();
-    onClose();
+    onClose?.();
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);

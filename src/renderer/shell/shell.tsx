@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
+import { closeModals } from '../foundation/kit/focus-trap.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useEverOpened } from '../foundation/late.tsx';
 import type { PreviewRequest } from '../foundation/page-events.ts';
@@ -122,11 +123,10 @@ export function Shell() {
     sidebar,
     activeSessionId,
     mode,
-    settingsOpen,
     openSettings,
-    closeSettings,
     gated: gate.visible,
-    explorerKeysLive: chatActive && !overlaid && !settingsOpen,
+    explorerKeysLive: chatActive && !overlaid,
+    searchOpen,
     toggleSearch: useCallback(() => setSearchOpen(open => !open), []),
     jumpToWindow,
   });
@@ -169,7 +169,7 @@ export function Shell() {
           onNewSessionInProject={project => useStore.getState().createDraft({ project })}
           onOpenResumeModal={openResumeModal}
           onOpenCto={overlays.openCto}
-          onLeave={closeSettings}
+          onLeave={closeModals}
           gated={gate.visible}
           ctoState={ctoState}
           ctoOpen={ctoOpen}

@@ -1,7 +1,8 @@
 import { fireEvent, renderHook } from '@testing-library/react';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { projectWindow } from '../../../test/support/projects.ts';
 import { loadSession, reportExplorerWidth } from '../foundation/explorer-layout.ts';
+import { useFocusTrap } from '../foundation/kit/focus-trap.ts';
 import { setRightPanel, shownRightPanel } from '../foundation/right-panel.ts';
 import { setSidebarHidden, useSidebarHidden } from '../foundation/sidebar-hidden.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -38,11 +39,10 @@ function listen(context: Partial<ShortcutContext> = {}) {
       sidebar: { current: handle },
       activeSessionId: 's1',
       mode: 'chat',
-      settingsOpen: false,
       gated: false,
       openSettings: note('settings'),
-      closeSettings: () => {},
       explorerKeysLive: true,
+      searchOpen: false,
       toggleSearch: note('search'),
       jumpToWindow: place => void calls.push(windowPinId(place)),
       ...context,
@@ -57,21 +57,19 @@ beforeEach(() => {
   setSidebarHidden(false);
 });
 
-const BUSY = { settingsOpen: true, explorerKeysLive: false };
 const IN_TERMINAL = { mode: 'terminal', explorerKeysLive: false } as const;
 
 test.each<[string, Partial<ShortcutContext>, string | null]>([
   ['ctrl+,', {}, 'settings'],
-  ['cmd+,', BUSY, 'settings'],
+  ['cmd+,', {}, 'settings'],
   ['ctrl+shift+,', {}, null],
   [',', {}, null],
   ['ctrl+n', {}, 'new project'],
   ['cmd+T', {}, 'new session'],
-  ['ctrl+k', BUSY, 'palette'],
+  ['ctrl+k', {}, 'palette'],
   ['ctrl+alt+k', {}, null],
   ['ctrl+f', {}, 'search'],
   ['ctrl+f[KeyE]', {}, 'search'],
-  ['ctrl+f', BUSY, null],
   ['ctrl+f', IN_TERMINAL, null],
   ['ctrl+f', { activeSessionId: null }, null],
 ])('%s with %o: %s', (combination, context, called) => {
@@ -89,17 +87,53 @@ test('a search that a component has opened itself leaves the palette shut', () =
   expect(calls).toEqual([]);
 });
 
-test('the sidebar hides and comes back, but not beneath the settings', () => {
-  const hidden = renderHook(() => useSidebarHidden());
-  const { unmount } = listen();
+describe('under a dialog', () => {
+  const cover = (onClose?: () => void) => {
+    const dialog = document.body.appendChild(document.createElement('div'));
+    dialog.setAttribute('aria-modal', 'true');
+    onTestFinished(() => dialog.remove());
+    renderHook(() => useFocusTrap(dialog, true, onClose));
+  };
+
+  test.each([
+    ['ctrl+,', 'closed, settings'],
+    ['ctrl+n', 'closed, new project'],
+    ['ctrl+t', 'closed, new session'],
+    ['ctrl+1', 'closed, a/0'],
+    ['ctrl+k', 'palette'],
+    ['ctrl+f', ''],
+    ['ctrl+b', ''],
+    ['ctrl+e', ''],
+    ['ctrl+i', ''],
+  ])('nothing happens unseen: %s', (combination, done) => {
+    const windows = [projectWindow(0)];
+    useStore.setState({ projects: [{ tmuxSession: 'a', defaultCwd: '', windows }] });
+    cover(note('closed'));
+    listen();
+    expect(press(combination)).toBe(done !== '');
+    expect(calls.join(', ')).toBe(done);
+    expect([shownRightPanel('s1'), renderHook(useSidebarHidden).result.current]).toEqual(['none', false]);
+  });
+
+  test('one that has to stay keeps its user there', () => {
+    cover();
+    listen();
+    press('ctrl+n');
+    expect(calls).toEqual([]);
+  });
+
+  test('the search closes by the key that has opened it', () => {
+    cover(note('closed'));
+    listen({ searchOpen: true });
+    press('ctrl+f');
+    expect(calls).toEqual(['search']);
+  });
+});
+
+test('the sidebar hides', () => {
+  listen();
   press('ctrl+b');
-  hidden.rerender();
-  expect(hidden.result.current).toBe(true);
-  unmount();
-  listen(BUSY);
-  expect(press('ctrl+b')).toBe(false);
-  hidden.rerender();
-  expect(hidden.result.current).toBe(true);
+  expect(renderHook(useSidebarHidden).result.current).toBe(true);
 });
 
 describe('the panels beside the chat', () => {

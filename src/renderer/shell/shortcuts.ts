@@ -1,6 +1,7 @@
 /** The window's own keys. Those of a component, such as the composer or the terminal, stand with it. */
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { TREE_TOO_NARROW_REASON, toggleTree } from '../foundation/explorer-layout.ts';
+import { closeModals, topModal } from '../foundation/kit/focus-trap.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import {
   shownRightPanel,
@@ -19,19 +20,24 @@ export interface ShortcutContext {
   sidebar: RefObject<SidebarHandle | null>;
   activeSessionId: string | null;
   mode: SessionMode;
-  settingsOpen: boolean;
   /** The upgrade gate stands before the whole window. */
   gated: boolean;
   openSettings: () => void;
-  /** Whoever goes elsewhere wants to see where. */
-  closeSettings: () => void;
-  /** The active chat shows, and nothing lies over it. */
+  /** The active chat shows. */
   explorerKeysLive: boolean;
+  searchOpen: boolean;
   toggleSearch: () => void;
   jumpToWindow: (place: Place) => void;
 }
 
 type Action = () => void;
+
+/** Whoever goes elsewhere wants to see where. */
+const elsewhere =
+  (go: Action): Action =>
+  () => {
+    if (closeModals()) go();
+  };
 
 /**
  * With Alt held, some keyboards make another character of E, so its place counts too. A Latin letter is
@@ -42,7 +48,7 @@ const isExplorerKey = ({ key, code }: KeyboardEvent): boolean =>
 
 function explorerAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
   const { activeSessionId: sessionId, explorerKeysLive } = context;
-  if (!sessionId || !explorerKeysLive) return;
+  if (!sessionId || !explorerKeysLive || topModal()) return;
   if (!press.shiftKey && !press.altKey) return () => toggleExplorer(sessionId);
   if (shownRightPanel(sessionId) !== 'explorer' || (press.shiftKey && press.altKey)) return;
   if (press.shiftKey) return () => toggleExpanded(sessionId);
@@ -52,29 +58,24 @@ function explorerAction(press: KeyboardEvent, context: ShortcutContext): Action 
 }
 
 function plainAction(press: KeyboardEvent, context: ShortcutContext): Action | undefined {
-  const { sidebar, activeSessionId, mode, settingsOpen, openSettings, closeSettings, toggleSearch } = context;
+  const { sidebar, activeSessionId, mode, openSettings, searchOpen, toggleSearch } = context;
   const inChat = activeSessionId !== null && mode === 'chat';
+  const isCovered = topModal() !== undefined;
   switch (press.key.toLowerCase()) {
     case ',':
-      return openSettings;
+      return elsewhere(openSettings);
     case 'b':
-      return settingsOpen ? undefined : toggleSidebarHidden;
+      return isCovered ? undefined : toggleSidebarHidden;
     case 'n':
-      return () => {
-        closeSettings();
-        sidebar.current?.openNewProject();
-      };
+      return elsewhere(() => sidebar.current?.openNewProject());
     case 't':
-      return () => {
-        closeSettings();
-        sidebar.current?.openNewSessionInActive();
-      };
+      return elsewhere(() => sidebar.current?.openNewSessionInActive());
     case 'k':
       return () => sidebar.current?.openPalette();
     case 'f':
-      return inChat && !settingsOpen && !press.defaultPrevented ? toggleSearch : undefined;
+      return inChat && (searchOpen || !isCovered) && !press.defaultPrevented ? toggleSearch : undefined;
     case 'i':
-      return inChat ? () => toggleArtifacts(activeSessionId) : undefined;
+      return inChat && !isCovered ? () => toggleArtifacts(activeSessionId) : undefined;
   }
 }
 
@@ -92,10 +93,9 @@ function sessionAction({ key, altKey }: KeyboardEvent, context: ShortcutContext)
   const next = step ? moveMenuHighlight(current, step, sessions.length) : Number(key) - 1;
   const session = sessions[next];
   if (!session) return;
-  return () => {
-    context.closeSettings();
+  return elsewhere(() => {
     if (!step || next !== current) context.jumpToWindow(placeOf(session));
-  };
+  });
 }
 
 /** What a key does now, if anything. Cmd and Ctrl count alike everywhere. */

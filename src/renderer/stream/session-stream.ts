@@ -42,7 +42,7 @@ const isLive = (sessionId: string): boolean => useStore.getState().liveRunning[s
 
 const permissionsIn = (reply: FirstSight['permissions'] | undefined) =>
   Array.isArray(reply) ? reply.filter(isRequest) : null;
-const questionsIn = (reply: FirstSight['questions'] | undefined) =>
+export const questionsIn = (reply: FirstSight['questions'] | undefined) =>
   Array.isArray(reply) ? reply.filter(isRequest).map(hydrateQuestion) : null;
 
 export class SessionStream {

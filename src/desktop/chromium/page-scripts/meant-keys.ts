@@ -54,6 +54,8 @@ export function hearOnlyMeantKeys(): void {
       if (target !== window) return;
       isLeaving = isMeant;
       isMeant = false;
+      // A press brings the focus once.
+      pressed = -PRESS_MS;
       window.top?.postMessage(LEFT, '*');
     },
     true,

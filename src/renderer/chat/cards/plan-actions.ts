@@ -5,12 +5,14 @@ import type { ModelRef } from '../../../shared/config.ts';
 import { sendPrompt } from '../../composer/send-prompt.ts';
 import { NO_WRITING } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { takeWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import type { Drafts } from '../send/drafts.ts';
 import { mintMessageId } from '../send/pending-rules.ts';
 import { lacksPlanAgent, PLAN_AGENT_UNKNOWN, traceOfPrompt } from '../send/prompt.ts';
 import { makeQuestionReplyHandler } from './replies.ts';
+import { answerPlace } from './written-answers.ts';
 
 export type PlanAction = 'build' | 'feedback' | 'delegate';
 
@@ -78,9 +80,13 @@ export class PlanActions {
   private answer(question: QuestionRequest, choice: 'Yes' | 'No', input: string): Promise<boolean> {
     const own = (this.tries.get(question.id) ?? 0) + 1;
     this.tries.set(question.id, own);
+    const place = answerPlace(question.id);
+    const isWritten = writtenAt(place) !== undefined;
     return this.reply(question, [[choice]], () => {
-      if (input && this.tries.get(question.id) === own)
-        this.drafts.giveBack({ ...NO_WRITING, input }, LAPSED);
+      if (!input || this.tries.get(question.id) !== own) return;
+      // A session that was left meanwhile has taken the card's words to its composer.
+      const isTaken = isWritten && takeWriting(place) === undefined;
+      if (!isTaken) this.drafts.giveBack({ ...NO_WRITING, input }, LAPSED);
     });
   }
 

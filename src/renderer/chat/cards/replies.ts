@@ -7,8 +7,10 @@ import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting } from '../../foundation/writing.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
+import { resolveToolOutput } from '../../rules/text.ts';
+import { listOf } from '../../rules/values.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
-import { answerPlace, handOnWords, noteAnswered } from './written-answers.ts';
+import { answerPlace, handOnWords, noteAnswered, underWay } from './written-answers.ts';
 
 export type PermissionReply = 'once' | 'always' | 'reject';
 
@@ -25,9 +27,6 @@ interface Lists {
 
 /** For so long a frame from before the answer can show the card again. */
 const ECHO_MS = 5000;
-
-/** When the answers that are on their way were given, by request. */
-const underWay = new Map<string, number>();
 
 /** One request in its list, and in the mark that the sidebar shows for its session. */
 function cardOf<Kind extends keyof Lists>(
@@ -74,7 +73,7 @@ async function answer(
   requestId: string,
   card: ReturnType<typeof cardOf>,
   send: () => Promise<unknown>,
-  onLapsed = () => handOnWords(stream, requestId),
+  onLapsed: () => unknown = () => handOnWords(stream, requestId),
 ): Promise<boolean> {
   noteAnswered(requestId);
   const isEcho = Date.now() - (underWay.get(requestId) ?? 0) < ECHO_MS;
@@ -111,6 +110,26 @@ export const makePermissionReplyHandler =
     );
   };
 
+/** So often the question's call is looked at, since the agent writes down its answer a little after it has come. */
+const LOOKS = 4;
+const LOOK_EVERY_MS = 500;
+
+/** The box's word of an answer may be lost, and the answer have arrived: the call that has asked tells what it was given. */
+async function hasArrived({ tool, sessionID }: QuestionRequest, answers: string[][]): Promise<boolean> {
+  for (let look = 0; tool?.messageID && look < LOOKS; look += 1) {
+    if (look > 0) await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
+    const message = await boxApi()
+      .opencodeMessage(sessionID, tool.messageID)
+      .catch(() => null);
+    const call = listOf(message?.parts).find(part => part?.type === 'tool' && part.callID === tool.callID);
+    const state = (call?.type === 'tool' && call.state) || {};
+    if (state.status === 'error') return false;
+    if (state.status === 'completed')
+      return answers.flat().every(words => resolveToolOutput(state).includes(words));
+  }
+  return false;
+}
+
 function answerQuestion(
   answering: Answering,
   question: QuestionRequest,
@@ -130,7 +149,14 @@ export const makeQuestionReplyHandler =
       answering,
       question,
       (requestId, sessionId) => boxApi().opencodeQuestionReply(requestId, answers, sessionId),
-      onLapsed,
+      onLapsed ??
+        (async () => {
+          underWay.set(question.id, Date.now());
+          const isDone = await hasArrived(question, answers);
+          underWay.delete(question.id);
+          if (isDone) forgetWriting(answerPlace(question.id));
+          else handOnWords(answering.stream, question.id);
+        }),
     );
 
 export const makeQuestionRejectHandler =

@@ -28,7 +28,7 @@ interface TailCardsProps {
 
 export const PinnedHandoffs = ({ parts, records }: TailCardsProps & { records: HandoffRecord[] }) =>
   records.length > 0 && (
-    <CardArea inputRef={parts.composer.inputRef} className={styles.asked}>
+    <CardArea inputRef={parts.composer.inputRef}>
       <ErrorBoundary data={records}>
         <HandoffTailCards records={records} />
       </ErrorBoundary>
@@ -72,7 +72,7 @@ export function PlanQuestion({ parts, drafts }: PlanQuestionProps) {
   const actions = useMemo(() => new PlanActions(parts, drafts), [parts, drafts]);
   return (
     question && (
-      <CardArea key={question.id} inputRef={parts.composer.inputRef} className={styles.asked}>
+      <CardArea key={question.id} inputRef={parts.composer.inputRef}>
         <ErrorBoundary data={[question]}>
           <Plan question={question} parts={parts} actions={actions} />
         </ErrorBoundary>

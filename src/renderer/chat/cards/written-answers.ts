@@ -5,9 +5,10 @@
 import { useEffect } from 'react';
 import type { ComposerController } from '../../composer/controller.ts';
 import { appendBelow, writingAt } from '../../composer/writing.ts';
+import { boxApi } from '../../foundation/api.ts';
 import { onBoxLeft } from '../../foundation/box-left.ts';
-import { takeWriting } from '../../foundation/writing.ts';
-import type { SessionStream } from '../../stream/session-stream.ts';
+import { takeWriting, writtenAt } from '../../foundation/writing.ts';
+import { questionsIn, type SessionStream } from '../../stream/session-stream.ts';
 
 export const answerPlace = (requestId: string): string => `answer ${requestId}`;
 
@@ -26,6 +27,9 @@ const takeWords = (requestId: string): string => {
 /** Those that were answered here. What becomes of their words is known when the answer has ended. */
 const answered = new Set<string>();
 
+/** When the answers that are on their way were given, by request. */
+export const underWay = new Map<string, number>();
+
 export const noteAnswered = (requestId: string): void => void answered.add(requestId);
 
 /** By the session's stream: who takes the words of a request that has gone. */
@@ -34,13 +38,23 @@ const heirs = new WeakMap<SessionStream, (requestId: string) => void>();
 /** For an answer that has failed, when its request is gone by then. */
 export const handOnWords = (stream: SessionStream, requestId: string): void => heirs.get(stream)?.(requestId);
 
-/** By session: the requests that its chat last showed. */
+/** By session: the requests that its chat last showed, and those whose words are still here. */
 const shown = new Map<string, readonly string[]>();
 onBoxLeft(() => shown.clear());
 
-/** When a session is cleared or closed, its cards go with it: their words join what stands in its field. */
+const writtenIn = (sessionId: string): readonly string[] =>
+  (shown.get(sessionId) ?? []).filter(id => writtenAt(answerPlace(id)) !== undefined);
+
+const noteShown = (sessionId: string, questions: readonly { id: string }[]): void =>
+  void shown.set(sessionId, [...new Set([...writtenIn(sessionId), ...questions.map(({ id }) => id)])]);
+
+/**
+ * When a session is cleared or closed, its cards go with it: their words join what stands in its field. An answer that is
+ * on its way still has its own.
+ */
 export function leaveWords(sessionId: string): void {
-  const words = (shown.get(sessionId) ?? []).map(takeWords).reduce(appendBelow, '');
+  const left = (shown.get(sessionId) ?? []).filter(id => !underWay.has(id));
+  const words = left.map(takeWords).reduce(appendBelow, '');
   shown.delete(sessionId);
   if (words) writingAt(sessionId).setState(({ input }) => ({ input: appendBelow(input, words) }));
 }
@@ -66,10 +80,19 @@ export function useWordsOfGoneRequests(
       setSendError(GONE);
     };
     heirs.set(stream, inherit);
+    // A request may have gone while its chat wasn't there to hear of it.
+    const left = writtenIn(stream.sessionId);
+    const lookAfterThem = async () => {
+      const asked = questionsIn(await boxApi().opencodeQuestions(stream.sessionId));
+      const isAsked = (id: string) => asked?.some(question => question.id === id) ?? true;
+      for (const id of left) if (!isAsked(id) && !underWay.has(id)) inherit(id);
+    };
+    if (left.length > 0) lookAfterThem().catch(() => {});
+    noteShown(stream.sessionId, stream.fields.questions);
     return stream.store.subscribe(({ questions }, { questions: before }) => {
       if (questions === before) return;
       const asked = new Set(questions.map(({ id }) => id));
-      shown.set(stream.sessionId, [...asked]);
+      noteShown(stream.sessionId, questions);
       for (const { id } of before) if (!asked.has(id) && !answered.has(id)) inherit(id);
     });
   }, [stream, composer, setSendError]);

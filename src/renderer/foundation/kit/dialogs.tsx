@@ -38,7 +38,7 @@ function ModalLayer({
 }: ModalProps) {
   const open = useIsPresent();
   const [panel, setPanel] = useState<HTMLElement | null>(null);
-  useFocusTrap(panel, open);
+  useFocusTrap(panel, open, onDismiss);
   const dismissOutside = useClickBeside(panel, onDismiss);
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -1,4 +1,4 @@
-import { useEffect, useInsertionEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useInsertionEffect, useRef } from 'react';
 
 const FOCUSABLE_SELECTOR = [
   ...['button', 'input', 'select', 'textarea'].map(control => `${control}:not(:disabled, [hidden])`),
@@ -14,8 +14,24 @@ export const firstFocusable = (container: Element): HTMLElement | null =>
 export const MODAL = '[aria-modal="true"]';
 
 /** Those that lie higher stand later in the document. */
-export const topModal = (): HTMLElement | undefined =>
-  [...document.querySelectorAll<HTMLElement>(MODAL)].findLast(modal => !modal.closest('[data-closing]'));
+const openModals = (): HTMLElement[] =>
+  [...document.querySelectorAll<HTMLElement>(MODAL)].filter(modal => !modal.closest('[data-closing]'));
+export const topModal = (): HTMLElement | undefined => openModals().at(-1);
+
+const closers = new WeakMap<Element, () => void>();
+
+/**
+ * For whoever goes elsewhere by a key: nothing may go on unseen beneath a dialog or a palette, so each closes, as by
+ * Escape. False when one has to stay.
+ */
+export const closeModals = (): boolean =>
+  openModals()
+    .reverse()
+    .every(modal => {
+      const close = closers.get(modal);
+      close?.();
+      return close !== undefined;
+    });
 
 export const tabStops = (container: Element): HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
@@ -44,9 +60,19 @@ function wrapTab(event: KeyboardEvent, container: HTMLElement): void {
   stops.at(event.shiftKey ? -1 : 0)?.focus();
 }
 
-/** While active, keeps the keyboard's focus in the container, and gives it back to the opener afterwards. */
-export function useFocusTrap(container: HTMLElement | null, active: boolean): void {
+/**
+ * While active, keeps the keyboard's focus in the container, and gives it back to the opener afterwards. A modal without
+ * `onClose` has to stay.
+ */
+export function useFocusTrap(container: HTMLElement | null, active: boolean, onClose?: () => void): void {
   const opener = useRef<Element | null>(null);
+  const close = useEffectEvent(() => onClose?.());
+  const mayClose = onClose !== undefined;
+  useEffect(() => {
+    if (!container || !mayClose) return;
+    closers.set(container, () => close());
+    return () => void closers.delete(container);
+  }, [container, mayClose]);
   // Runs before anything in the new dialog can take the focus.
   useInsertionEffect(() => {
     if (active) opener.current = document.activeElement;

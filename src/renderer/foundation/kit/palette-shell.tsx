@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { classes } from './classes.ts';
 import { useClickBeside } from './click-beside.ts';
@@ -43,13 +43,16 @@ export function PaletteShell({
   const [closing, setClosing] = useState(false);
   const [panel, setPanel] = useState<HTMLElement | null>(null);
   const [input, setInput] = useState<HTMLElement | null>(null);
-  useFocusTrap(panel, !closing);
-
+  // A pick that leads elsewhere has closed every palette already.
+  const isDone = useRef(false);
   const close = () => {
-    if (closing) return;
+    if (isDone.current) return;
+    isDone.current = true;
     setClosing(true);
     setTimeout(onClose, CLOSE_MS);
   };
+  useFocusTrap(panel, !closing, close);
+
   const pick = (index: number) => {
     if (!closing && onPick(index) !== false) close();
   };

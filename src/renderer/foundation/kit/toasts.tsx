@@ -91,9 +91,36 @@ export const ToastStack = ({ toasts, onDismiss }: ToastStackProps) => (
   </div>
 );
 
+const LOOK_EVERY_MS = 200;
+/** To the window's edge and to the cards, as in the style sheet. */
+const MARGIN = 12;
+
+/**
+ * Keeps notices above the cards that somebody answers, which scroll: an anchor in the style sheet wouldn't follow. Where
+ * they find no room there, they go to what is marked with `data-gives-room`.
+ */
+function keepOffCards(overlay: HTMLElement | null) {
+  if (!overlay) return;
+  const place = () => {
+    const stack = overlay.firstElementChild as HTMLElement;
+    const tops = [...document.querySelectorAll('[data-card-area]')]
+      .map(area => area.getBoundingClientRect())
+      .flatMap(({ top, height }) => (height > 0 ? top : []));
+    const top = Math.min(window.innerHeight, ...tops);
+    overlay.style.setProperty('--asked', `${window.innerHeight - top}px`);
+    const isCrowded = top < window.innerHeight && stack.offsetHeight > top - 2 * MARGIN;
+    const room = isCrowded ? document.querySelector('[data-gives-room]')?.getBoundingClientRect() : undefined;
+    overlay.toggleAttribute('data-aside', room !== undefined);
+    overlay.style.setProperty('--room', `${room?.width ?? 0}px`);
+  };
+  place();
+  const looking = setInterval(place, LOOK_EVERY_MS);
+  return () => clearInterval(looking);
+}
+
 export const ToastCorner = (props: ToastStackProps) =>
   createPortal(
-    <div className={styles.overlay}>
+    <div ref={props.toasts.length > 0 ? keepOffCards : null} className={styles.overlay}>
       <ToastStack {...props} />
     </div>,
     document.body,

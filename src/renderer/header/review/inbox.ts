@@ -2,7 +2,7 @@
 import type { ForgeInboxItem } from '../../../shared/forge.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
 import { carryOutStep } from '../../foundation/carry-out.ts';
-import { creationFailureText, takeCreated } from '../../foundation/created-session.ts';
+import { createSession, creationFailureText } from '../../foundation/created-session.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
 import { beginLanding } from '../../foundation/landing.ts';
 import { activeSession } from '../../foundation/store/selectors.ts';
@@ -61,11 +61,11 @@ export async function createSessionFromItem(item: ForgeInboxItem, canName: boole
       cwd: checkout,
       name: branchName || `brelo/${kind}-${number}`,
     });
-    const created = takeCreated(
-      await boxApi().tmuxNewSession({
+    const wanted = { cwd: worktree?.path || checkout, windowName: 'default' };
+    const created = await createSession(wanted, () =>
+      boxApi().tmuxNewSession({
         nameHint: checkout,
-        cwd: worktree?.path || checkout,
-        windowName: 'default',
+        ...wanted,
         chatMode: true,
         createDir: false,
         ...(kind !== 'pr' && { forgeIssue: { repoKey, number } }),

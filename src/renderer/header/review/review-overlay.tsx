@@ -16,7 +16,7 @@ const ReviewPane = late(() => import('./review-pane.tsx').then(code => code.Revi
 export function ReviewOverlay({ item, onClose }: { item: ForgeInboxItem; onClose: () => void }) {
   const { repoKey, number, title, url } = item;
   const [layer, setLayer] = useState<HTMLElement | null>(null);
-  useFocusTrap(layer, true);
+  useFocusTrap(layer, true, onClose);
   // By a class: `:has` on the body would restyle the whole page at every letter.
   useEffect(() => {
     document.body.classList.add(styles.covered!);

@@ -106,7 +106,12 @@ export function Sidebar({
 
   return (
     <>
-      <aside ref={aside} className={classes(styles.sidebar, hidden && styles.hidden)} inert={hidden}>
+      <aside
+        ref={aside}
+        className={classes(styles.sidebar, hidden && styles.hidden)}
+        inert={hidden}
+        data-gives-room={hidden ? undefined : ''}
+      >
         {!IS_WINDOWS && <div className={styles.drag} />}
         <header className={styles.header}>
           <div className={styles.title}>

@@ -98,7 +98,7 @@ export function ArtifactPreview<A extends Previewable>(props: ArtifactPreviewPro
   const [layer, setLayer] = useState<HTMLElement | null>(null);
   const [panel, setPanel] = useState<HTMLElement | null>(null);
   const beside = useClickBeside(panel, onClose);
-  useFocusTrap(layer, true);
+  useFocusTrap(layer, true, onClose);
   useEffect(() => layer?.focus(), [layer]);
   if (!artifact) return null;
 

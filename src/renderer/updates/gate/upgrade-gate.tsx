@@ -1,11 +1,11 @@
 import { Check, Circle, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { UpgradeStep } from '../../../shared/box-services.ts';
 import { installedApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
-import { useFocusTrap } from '../../foundation/kit/focus-trap.ts';
+import { closeModals, useFocusTrap } from '../../foundation/kit/focus-trap.ts';
 import { BreloMark } from '../../foundation/kit/mark.tsx';
 import { Callout, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { Bar, Spin } from '../../foundation/kit/progress.tsx';
@@ -28,6 +28,8 @@ export interface UpgradeGateProps {
 export function UpgradeGate({ view, onUpgradeBox, onRetry, onRollback }: UpgradeGateProps) {
   const [askingRollback, setAskingRollback] = useState(false);
   const [download, setDownload] = useState<'idle' | 'opening' | 'opened'>('idle');
+  // Whatever was open would stay above it.
+  useEffect(() => void closeModals(), []);
 
   const openDownload = async () => {
     setDownload('opening');
