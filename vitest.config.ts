@@ -1,5 +1,17 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
+
+/** These begin first, so that none runs on alone at the end. Where it has never run, the runner knows only sizes. */
+const LONG = /\/journeys\/(every-|demo|voice)/;
+
+class LongFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const sorted = await super.sort(files);
+    const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
+    return [...sorted.filter(isLong), ...sorted.filter(file => !isLong(file))];
+  }
+}
 
 export default defineConfig({
   plugins: [react()],
@@ -7,6 +19,7 @@ export default defineConfig({
     css: { modules: { classNameStrategy: 'non-scoped' } },
     setupFiles: ['test/support/setup.ts'],
     testTimeout: 30_000,
+    sequence: { sequencer: LongFirst },
     projects: [
       {
         extends: true,
@@ -22,6 +35,8 @@ export default defineConfig({
         test: {
           name: 'views',
           environment: 'happy-dom',
+          // Lighter than processes. Unit tests need those: for a time zone, for another user.
+          pool: 'threads',
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['test/support/setup.ts', 'test/support/setup-views.ts'],
           sequence: { groupOrder: 0 },
@@ -36,7 +51,8 @@ export default defineConfig({
           testTimeout: 120_000,
           expect: { poll: { timeout: 40_000 } },
           hookTimeout: 120_000,
-          maxWorkers: 3,
+          // Each is a browser and keeps more than one core busy at times. More of them would only wait for each other.
+          maxWorkers: 5,
           sequence: { groupOrder: 1 },
         },
       },

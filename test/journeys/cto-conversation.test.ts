@@ -8,6 +8,7 @@ import { reply } from '../box/line.ts';
 import { bash } from '../box/script.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { pairByHand, startPaired } from '../support/paired.ts';
+import { tapToTalk } from '../support/tap-to-talk.ts';
 
 const QUEUED = 'Queued — after the current turn';
 
@@ -254,7 +255,7 @@ test('nothing that was written for one box reaches the next', async () => {
   await write('Old words, sent');
   await page.locator('[data-role=user]', { hasText: 'Old words, sent' }).waitFor();
   box.fail('POST /api/voice', 'disk full');
-  await page.keyboard.press('Control+Shift+M');
+  await tapToTalk(page);
   await page.locator('[data-take]', { hasText: /0:0[2-9]/ }).waitFor();
   await page.keyboard.press('Enter');
   await button('Retry').waitFor();

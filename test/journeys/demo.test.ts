@@ -1,23 +1,24 @@
 /** The demo, on a desktop that is paired: each scenario stands, and nothing real is reached or touched. */
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DemoState } from '../../src/renderer/demo/states.ts';
 import { workday } from '../box/fixtures.ts';
-import { attach, startClient } from '../support/desktop.ts';
+import { attach, type Client, configFile, startClient } from '../support/desktop.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
 declare const __breloDemoStream: { advance(): void; served: boolean };
 
 let real: Awaited<ReturnType<typeof startPaired>>;
+let demo: Client;
 let page: Page;
+let left: string[];
 let before: Awaited<ReturnType<typeof whatIsReal>>;
 
 /** The demo's page shares its origin with the real one, and so can look into the real page storage. */
 const whatIsReal = async () => ({
   calls: real.box.calls.length,
-  config: readFileSync(join(real.home.folder, 'brelo-dev', 'config.json'), 'utf8'),
+  config: readFileSync(configFile(real.home), 'utf8'),
   opened: real.home.opened(),
   storage: await page.evaluate(() => ({ ...localStorage })),
 });
@@ -25,9 +26,17 @@ const whatIsReal = async () => ({
 beforeAll(async () => {
   real = await startPaired(workday, 0, { flags: '--use-fake-device-for-media-stream' });
   await real.close();
+  demo = startClient(real.home, 'host/main.js', '--demo');
+  page = await attach(real.home);
+  before = await whatIsReal();
+  left = await watchWhatLeaves();
 });
 
-afterAll(() => real?.stop());
+afterAll(async () => {
+  demo?.kill();
+  await demo?.ended;
+  await real?.stop();
+});
 
 const shown = (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor();
 const press = (name: string | RegExp) =>
@@ -152,25 +161,18 @@ async function watchWhatLeaves(): Promise<string[]> {
 }
 
 async function visit(state: DemoState, walk: () => Promise<unknown>) {
-  const demo = startClient(real.home, 'host/main.js', `--demo=${state}`);
-  try {
-    page = await attach(real.home);
-    before ??= await whatIsReal();
-    const left = await watchWhatLeaves();
-    await page.reload();
-    await walk();
+  // What a start with "--demo=<state>" would open. The window goes nowhere else, but it loads itself again.
+  await page.evaluate(query => history.replaceState(null, '', query), `?demo&state=${state}`);
+  await page.reload();
+  await walk();
 
-    const failures = (await page.consoleMessages())
-      .map(line => line.text())
-      .filter(line => line.includes('[error-boundary]'));
-    expect([...failures, ...(await page.pageErrors())]).toEqual([]);
-    expect(left).toEqual([]);
-    expect(await whatIsReal()).toEqual(before);
-    expect(before.storage).toHaveProperty('brelo_server');
-  } finally {
-    demo.kill();
-    await demo.ended;
-  }
+  const failures = (await page.consoleMessages())
+    .map(line => line.text())
+    .filter(line => line.includes('[error-boundary]'));
+  expect([...failures, ...(await page.pageErrors())]).toEqual([]);
+  expect(left).toEqual([]);
+  expect(await whatIsReal()).toEqual(before);
+  expect(before.storage).toHaveProperty('brelo_server');
 }
 
 test.each(Object.keys(SCENARIOS) as DemoState[])('%s', state => visit(state, SCENARIOS[state]));

@@ -15,12 +15,11 @@ import { expect, test } from 'vitest';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { startBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
-import { attach, createHome, type Home, startClient } from '../support/desktop.ts';
+import { attach, configFile, createHome, startClient } from '../support/desktop.ts';
 import { pairByHand, startPaired } from '../support/paired.ts';
 
 declare const __breloPreload: BreloPreload;
 
-const configFile = ({ folder }: Home) => join(folder, 'brelo-dev', 'config.json');
 const pageStorage = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage }));
 
 /** Every file below the folder that holds the text, in either of the browser's encodings. */
@@ -36,6 +35,8 @@ test('an ended pairing leaves nothing behind', async () => {
   const { box, home, page, close, stop } = await startPaired(workday);
   try {
     await page.waitForFunction(() => 'brelo:sync:snapshot' in localStorage);
+    const claim = { serverUrl: box.url, code: box.pairing.newCode() };
+    await page.evaluate(input => __breloPreload.authClaim(input), claim);
     const { boxToken = '', boxId = '' } = await page.evaluate(() => __breloPreload.configGet());
     expect(box.pairing.tokens).toContain(boxToken);
 

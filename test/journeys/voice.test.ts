@@ -11,6 +11,7 @@ import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { dist } from '../support/desktop.ts';
 import { promptField, startPaired } from '../support/paired.ts';
+import { tapToTalk } from '../support/tap-to-talk.ts';
 
 declare const api: WindowApi;
 
@@ -30,7 +31,7 @@ async function startSpeaking(program?: string) {
   const button = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true });
   await button('hold to talk').waitFor();
   const speak = async () => {
-    await page.keyboard.press('Control+Shift+M');
+    await tapToTalk(page);
     await page.locator('[data-take]', { hasText: /0:(0[2-9]|[1-5]\d)/ }).waitFor();
   };
   return { ...paired, button, speak };

@@ -51,6 +51,9 @@ export function createHome(): Home {
   };
 }
 
+/** What the client of this home keeps of its pairing. */
+export const configFile = ({ folder }: Home) => join(folder, 'brelo-dev', 'config.json');
+
 /** Gives the page that a home's client shows, for Playwright to drive. */
 export async function attach({ folder }: Home): Promise<Page> {
   const address = await vi.waitFor(

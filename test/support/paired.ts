@@ -1,13 +1,17 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { Page } from 'playwright-core';
-import type { BreloPreload } from '../../src/shared/bridge.ts';
-import { type Fixture, startBox } from '../box/box.ts';
-import { attach, type Client, createHome, startClient } from './desktop.ts';
-
-declare const __breloPreload: BreloPreload;
+import { type Fixture, startBox, type TestBox } from '../box/box.ts';
+import { attach, type Client, configFile, createHome, type Home, startClient } from './desktop.ts';
 
 /** Where the session in front is written to. The others are there too, hidden. */
 export const promptField = (page: Page) =>
   page.getByPlaceholder(/agent…|next task…/).filter({ visible: true });
+
+function writePairing(home: Home, box: TestBox) {
+  mkdirSync(dirname(configFile(home)));
+  writeFileSync(configFile(home), JSON.stringify(box.pair()));
+}
 
 /** The real client, paired with a box of its own and showing its sidebar. At a pace of 1 scripts take their time. */
 export async function startPaired(fixture: Fixture, pace = 0, { flags = '', program = 'host/main.js' } = {}) {
@@ -29,11 +33,9 @@ export async function startPaired(fixture: Fixture, pace = 0, { flags = '', prog
     home.remove();
   };
   try {
+    // Written down beforehand: a claim needs a load of its own.
+    writePairing(home, box);
     const page = await open();
-    await page.waitForFunction(() => '__breloPreload' in globalThis);
-    const claim = { serverUrl: box.url, code: box.pairingCode };
-    await page.evaluate(input => __breloPreload.authClaim(input), claim);
-    await page.reload();
     await page.getByRole('treeitem').first().waitFor();
     return { box, home, page, close, open, stop };
   } catch (error) {
