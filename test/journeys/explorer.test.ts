@@ -1,7 +1,9 @@
 /** From a path in a reply to the file beside the chat, and on through the box's folders. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { addProject } from '../box/fixtures.ts';
 import { bash } from '../box/script.ts';
 import { SPECIAL, specialFiles } from '../box/special-files.ts';
+import { HOME } from '../box/state.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
@@ -34,7 +36,13 @@ async function goToFile(name: string) {
 }
 
 beforeAll(async () => {
-  client = await startPaired(specialFiles);
+  client = await startPaired(agents => {
+    specialFiles(agents);
+    const [deploy] = addProject(agents, 'lumerant', 'main', ['Deploy']);
+    const notes = `${HOME}/projects/infra/docs/notes.md`;
+    agents.core.state.files.set(notes, 'Stop the writers first.\n');
+    agents.ask(deploy!, 'Where are the notes?', [{ say: `They are in \`${notes}\`.\n` }]);
+  });
   await client.page.setViewportSize({ width: 1400, height: 900 });
   await client.page.getByRole('treeitem', { name: 'Odd files' }).click();
 });
@@ -154,6 +162,34 @@ test('the place in a file is kept, all of it is copied, and a link leads to anot
   await explorer().getByRole('article').focus();
   await press('Control+A', 'Control+C');
   await expect.poll(copied).toMatch(/^Paragraph 0\..*Paragraph 199\.\s*$/s);
+});
+
+test('a visit to another chat keeps the place, and from a file elsewhere the way leads up to its project', async () => {
+  const { page } = client;
+  await goToFile('rates.ts');
+  await shows(/^100\d\d lines$/);
+  const scroller = explorer().locator('.cm-scroller');
+  await scroller.evaluate(element => element.scrollTo(0, 60_000));
+  const place = () => scroller.evaluate(element => Math.round(element.scrollTop / 10));
+  await expect.poll(place).toBe(6000);
+  await page.waitForTimeout(300);
+
+  await page.getByRole('treeitem', { name: 'Deploy' }).click();
+  await page.getByRole('link', { name: 'notes.md' }).click();
+  await shows('Stop the writers first.');
+  await press('Control+Alt+E');
+  const tree = explorer().getByRole('tree');
+  await tree.getByTitle(`${HOME}/projects/infra/docs/notes.md`).waitFor();
+  await page.mouse.move(0, 0);
+  await explorer().getByTitle('Up to infra').click();
+  await tree.getByTitle(`${HOME}/projects/infra/docs`, { exact: true }).waitFor();
+  await explorer().getByTitle('Up to projects').waitFor();
+
+  await page.getByRole('treeitem', { name: 'Odd files' }).click();
+  await shows(/^100\d\d lines$/);
+  await expect.poll(place).toBe(6000);
+  // Whoever comes back to a chat writes there.
+  await explorer().locator('.cm-content').focus();
 });
 
 test('every kind of file has its view, or says why not', async () => {

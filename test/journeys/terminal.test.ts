@@ -237,6 +237,30 @@ test('a terminal that is first opened while the line is down starts when it is b
   expect((await lines()).join()).not.toContain('Failed');
 });
 
+test('a refused start is tried again with Enter, and a program with the oldest mouse protocol gets its clicks', async () => {
+  const { page, box } = client;
+  await page.getByRole('treeitem', { name: 'Landing page copy' }).click();
+  await page.getByRole('button', { name: 'Session actions' }).filter({ visible: true }).waitFor();
+  const mend = box.fail('pty:spawn', 'no pty is left');
+  await openTerminal(page);
+  await loseGpu();
+  await shows('Failed to start terminal: no pty is left');
+  mend();
+  await run('');
+  await shows(/projects\/marketing/);
+  await run(String.raw`clear; printf '\e[?9h'; cat -v`);
+  await shows(/^$/);
+  await expect
+    .poll(async () => {
+      await terminalOf(page)
+        .locator('.xterm-screen')
+        .click({ position: { x: 12, y: 30 } });
+      return (await lines()).join('');
+    })
+    .toContain('^[[M ');
+  await page.keyboard.press('Control+C');
+});
+
 test('an agent’s own terminal starts with the launch options as they were just set', async () => {
   const { page, box } = client;
   await page.getByRole('button', { name: 'Chat', exact: true }).click();
@@ -304,4 +328,33 @@ test('a new session under the number of a closed one has a terminal of its own',
   await loseGpu();
   await run('clear; echo marked: $marked in $(basename $PWD)');
   await shows('marked: in lumerant');
+});
+
+test('after a dropped line, and in a new window, all is shown once and no answer is typed', async () => {
+  const { page, box } = client;
+  const joined = async (act: () => unknown) => {
+    const calls = box.calls.length;
+    await act();
+    const hasSpawned = () => box.calls.slice(calls).some(({ channel }) => channel === 'pty:spawn');
+    await expect.poll(hasSpawned).toBe(true);
+    // The box tells its last output again a moment later.
+    await page.waitForTimeout(1000);
+  };
+  const words = async () => (await lines()).filter(line => /^\d+$/.test(line));
+  await row('Add CSV export').click();
+  await openTerminal(page);
+  await loseGpu();
+  await run(String.raw`printf '\e[c\e[6n'; read -t 2 -sd R; seq 3; (sleep 2; echo while away) &`);
+  await shows('3');
+  await joined(async () => {
+    await box.goOffline();
+    await page.waitForTimeout(2500);
+    await box.comeBack();
+  });
+  await shows(/while away$/);
+  expect(await words()).toEqual(['1', '2', '3']);
+  await joined(() => page.reload());
+  await shows(/while away$/);
+  expect(await words()).toEqual(['1', '2', '3']);
+  expect((await lines()).findLast(line => line)).toMatch(/(\$|while away)$/);
 });

@@ -52,6 +52,7 @@ export function SessionPanels({ active, covered, session, modelControls }: Sessi
                 cwd={mount.cwd}
                 launcher={launcher && launcherSpawnPayload(launcher)}
                 tmuxTarget={mount.tmuxTarget}
+                isOld={mount.isOld}
                 active={shown}
               />
             </div>

@@ -24,6 +24,8 @@ interface TerminalMount {
   cwd: string;
   /** The multiplexer's window that it is to show. */
   tmuxTarget: string | undefined;
+  /** From an earlier start of the client. */
+  isOld: boolean;
 }
 
 export const ownerOf = (shown: ListedWindow): string =>
@@ -86,10 +88,11 @@ export class Terminals {
     if (!window.opencodeSessionId && useStore.getState().missingFront) return;
     const [owner, modeId] = [ownerOf({ project, window }), modeIdOf(mode)];
     const name = terminalName(this.owners, owner, modeId);
+    const mounts = this.mounts.getState();
+    const isOld = mounts.get(name)?.isOld ?? Boolean(this.owners[name]);
     if (!this.owners[name]) this.setOwners({ ...this.owners, [name]: owner });
     const tmuxTarget = window.opencodeSessionId ? undefined : `${project.tmuxSession}:${window.index}`;
-    const mount = { owner, modeId, cwd: window.paneCurrentPath, tmuxTarget };
-    const mounts = this.mounts.getState();
+    const mount = { owner, modeId, cwd: window.paneCurrentPath, tmuxTarget, isOld };
     if (!isEqual(mounts.get(name), mount)) this.mounts.setState(new Map(mounts).set(name, mount), true);
   }
 

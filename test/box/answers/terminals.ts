@@ -31,6 +31,9 @@ const PROMPT = String.raw`\[\e[32m\]dev@box \[\e[34m\]\w\[\e[0m\] $ `;
 /** A client listens once it has the answer to its spawn, and no program is quicker than that. */
 const START_UP_MS = 100;
 
+/** So much of its last output a pty tells anew when it is joined again. */
+const TOLD_AGAIN_CHARS = 100_000;
+
 /** With so much still to send a program has to wait, or all other news would wait behind its output. In bytes. */
 const FULL_LINE = 100_000;
 const LOOK_AGAIN_MS = 10;
@@ -42,6 +45,8 @@ export class Terminals {
   /** Scripts by launcher id. The id "shell" stands in for the plain shell; any other launcher gets that too. */
   readonly launchers = new Map<string, Launcher>();
   private readonly running = new Map<string, Program>();
+  /** What each of them printed last. */
+  private readonly printed = new Map<string, string>();
   /** The multiplexer's own. They run on while nobody looks at them. */
   private readonly inWindows = new Map<ProjectWindow, Program & { screens: Set<Screen>; text: string }>();
   private readonly core: BoxCore;
@@ -78,15 +83,25 @@ export class Terminals {
     this.running.delete(sessionKey);
   }
 
-  /** A pty that runs already is attached to again. */
+  /** A pty that runs already is joined: it tells its last output again. */
   private start(request: PtySpawn) {
     const { sessionKey, launcher } = request;
-    if (this.running.has(sessionKey)) return;
     const ready = new Promise(resolve => setTimeout(resolve, START_UP_MS));
     const tell = (event: Omit<PtyEvent, 'sessionKey'>) =>
       ready.then(() => this.core.send({ kind: 'pty', payload: { sessionKey, ...event } }));
+    const printed = () => this.printed.get(sessionKey) ?? '';
+    if (this.running.has(sessionKey)) {
+      void ready.then(() => tell({ kind: 'data', data: printed().slice(-TOLD_AGAIN_CHARS) }));
+      return;
+    }
+    this.printed.delete(sessionKey);
     const screen: Screen = {
-      print: data => void tell({ kind: 'data', data }),
+      print: data => {
+        const all = printed() + data;
+        // Cutting it each time would copy all of it for every line.
+        this.printed.set(sessionKey, all.length < 2 * TOLD_AGAIN_CHARS ? all : all.slice(-TOLD_AGAIN_CHARS));
+        void tell({ kind: 'data', data });
+      },
       exit: code =>
         void tell({ kind: 'exit', code }).then(() => {
           if (this.running.get(sessionKey) === program) this.running.delete(sessionKey);

@@ -51,8 +51,13 @@ export class Output {
     for (let at = 0; at < data.length; at += PIECE_CHARS) {
       const text = data.slice(at, at + PIECE_CHARS);
       const piece = { text, rows: rowsOf(text, cols) };
-      this.waiting.push(piece);
       this.rows += piece.rows;
+      const last = this.waiting.at(-1);
+      // The widget takes some milliseconds for each, however short.
+      if (last && last.text.length + text.length <= PIECE_CHARS) {
+        last.text += text;
+        last.rows += piece.rows;
+      } else this.waiting.push(piece);
     }
     this.leaveOut(this.isStopped ? SOON_DRAWN_ROWS : rows);
     if (!this.isDrawing) this.drawNext();

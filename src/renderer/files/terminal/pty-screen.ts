@@ -24,6 +24,7 @@ import { handleOsc52 } from './osc52.ts';
 import { Output, STOP } from './output.ts';
 import { pathLinks, relativePathLinks } from './path-links.ts';
 import { PTY_PATIENCE_MS, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
+import { ToldAgain } from './told-again.ts';
 
 const SCROLLBACK_LINES = 100_000;
 /** A frame smaller than this is hidden or collapsed, and its size means nothing. */
@@ -43,6 +44,8 @@ const PLAIN = '\x1b[!p\x1b[?1000;1002;1003l';
 export interface PtyStart extends Omit<PtySpawn, 'cols' | 'rows'> {
   /** Its program is part of a flow, which alone decides whether it is started again. */
   runsOnce?: boolean;
+  /** It was opened before this page, so it may run already. */
+  isOld?: boolean;
 }
 
 /**
@@ -91,7 +94,9 @@ export class PtyScreen {
     (piece, drawn) => this.widget.write(piece, drawn),
     () => ({ cols: this.widget.cols, rows: SCROLLBACK_LINES }),
   );
+  private readonly told: ToldAgain;
   private life: Life = 'unsure';
+  private hasPrinted = false;
   private isSeen = false;
   private timesBack = 0;
   private stopListening: Stop | undefined;
@@ -104,6 +109,7 @@ export class PtyScreen {
     private readonly pty: PtyStart,
     private readonly onFind: () => void,
   ) {
+    this.told = new ToldAgain(text => this.output.add(text), pty.isOld);
     const { widget } = this;
     widget.loadAddon(this.fitter);
     widget.loadAddon(this.search);
@@ -161,6 +167,7 @@ export class PtyScreen {
 
   close(): void {
     this.closed = true;
+    this.told.end();
     this.sizes.disconnect();
     this.stopListening?.();
     this.stopWatchingLine?.();
@@ -186,22 +193,22 @@ export class PtyScreen {
 
   /** Always under the same key: a pty that runs is joined. */
   private async start(): Promise<void> {
-    const { runsOnce, ...pty } = this.pty;
+    const { runsOnce, isOld, ...pty } = this.pty;
     this.life = 'asked';
     this.fit();
     const { cols, rows } = this.widget;
     const timesBack = this.timesBack;
-    // Only the answer may be lost. The keys go out from then on, so their echo has to show.
     const overdue = setTimeout(() => {
       if (!this.closed) this.widget.write('\x1b[2m[no answer from your box yet]\x1b[0m\r\n');
-      this.listen();
     }, PTY_PATIENCE_MS);
+    // The program may be quicker than the answer, and that may be lost.
+    this.stopListening ??= boxApi().onPtyEvent(event => this.show(event));
+    this.told.begin();
     const answer = spawnPty({ ...pty, cols, rows });
     redrawPty(pty.sessionKey, cols, rows);
     try {
       const refusal = refusalIn(await answer);
       if (refusal) throw refusal;
-      this.listen();
       if (this.life === 'asked') this.life = 'runs';
     } catch (error) {
       if (this.closed) return;
@@ -211,27 +218,29 @@ export class PtyScreen {
       if (timesBack !== this.timesBack) this.comeBack();
     } finally {
       clearTimeout(overdue);
+      if (!this.closed) this.told.joined();
     }
   }
 
-  /** Nobody has told what the program printed while the line was down, nor whether it has ended. */
+  /**
+   * Nobody has told what the program printed while the line was down, nor whether it has ended. That is asked at once,
+   * out of sight too: what it prints from now on is drawn, and belongs behind.
+   */
   private comeBack(): void {
     this.timesBack += 1;
-    if (this.life === 'runs' && !this.pty.runsOnce) this.life = 'unsure';
-    if (this.life !== 'unsure' || !this.isSeen) return;
+    const ran = this.life === 'runs' && !this.pty.runsOnce;
+    if (!ran && (this.life !== 'unsure' || !this.isSeen)) return;
     // Only a start that failed stands there.
-    if (!this.stopListening) this.widget.reset();
+    if (!this.hasPrinted) this.widget.reset();
     void this.start();
-  }
-
-  private listen(): void {
-    if (!this.closed) this.stopListening ??= boxApi().onPtyEvent(event => this.show(event));
   }
 
   private show(event: PtyEvent): void {
     if (event?.sessionKey !== this.pty.sessionKey) return;
-    if (event.kind === 'data') this.output.add(textIn(event.data));
+    this.hasPrinted = true;
+    if (event.kind === 'data') this.told.add(textIn(event.data));
     if (event.kind !== 'exit') return;
+    this.told.exited();
     this.output.add(`${PLAIN}\r\n\x1b[2m[shell exited: ${event.code ?? '?'}]\x1b[0m\r\n`);
     this.life = 'ended';
   }

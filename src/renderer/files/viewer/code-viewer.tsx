@@ -86,8 +86,8 @@ export function CodeViewer({ text: written, filename, target }: CodeViewerProps)
   const scrolledTo = useRef<FileTarget>(null);
 
   const keepLine = useEffectEvent((shown: EditorView) => {
-    // A new target has yet to be scrolled to.
-    if (scrolledTo.current !== target) return;
+    // A new target has yet to be scrolled to, and a chat that is left hides its file, which then seems to be at its top.
+    if (scrolledTo.current !== target || shown.scrollDOM.clientHeight === 0) return;
     const { from, offset } = firstInSight(shown);
     keepPlace(target, { line: { number: shown.state.doc.lineAt(from).number, hidden: -offset } });
   });
