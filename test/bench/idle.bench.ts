@@ -23,6 +23,16 @@ async function useOf(pid: number) {
   return `${(cpuMs / WATCH_S / 10).toFixed(2)} % of a core, ${(wakeUps / WATCH_S).toFixed(0)} wake-ups a second`;
 }
 
+/** Its user has put it away: nothing draws. */
+async function minimise({
+  send,
+  evaluate,
+}: Pick<Awaited<ReturnType<typeof startUnwatched>>, 'send' | 'evaluate'>) {
+  const { windowId } = await send('Browser.getWindowForTarget');
+  await send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+  await expect.poll(() => evaluate('document.visibilityState')).toBe('hidden');
+}
+
 const PULSING_DOT = `document.body.innerHTML = '<p style="width: 7px; height: 7px; background: blue">';
   void document.body.firstChild.animate({ opacity: [1, 0.45] }, { duration: 1000, iterations: Infinity, easing: 'steps(15)' })`;
 
@@ -46,7 +56,7 @@ onLinux('an idle window', { timeout: 180_000 }, async () => {
   const callsBefore = box.calls.length;
   const [ours, floor] = await Promise.all([useOf(client.pid), useOf(empty.pid)]);
   const calls = box.calls.length - callsBefore;
-  console.log(`idle, all processes: ${ours} (aim: 1 %, 50); an empty window: ${floor}`);
+  console.log(`idle, all processes: ${ours}; an empty window: ${floor}`);
 
   // What the polls would cost any page. Of the box's own origin, it needs no preflights.
   await empty.session.send('Page.navigate', { url: `${box.url}/api/version` });
@@ -55,7 +65,21 @@ onLinux('an idle window', { timeout: 180_000 }, async () => {
   await empty.evaluate(
     `setInterval(() => fetch('').then(reply => reply.text()), ${(WATCH_S * 1000) / calls})`,
   );
-  console.log(`an empty window that also asks ${calls} times in ${WATCH_S} s: ${await useOf(empty.pid)}`);
+  const asking = await useOf(empty.pid);
+  console.log(`an empty window that also asks ${calls} times in ${WATCH_S} s (the aim): ${asking}`);
+});
+
+onLinux('an idle window, minimised', { timeout: 180_000 }, async () => {
+  const { box, client, empty } = await startAfter([{ say: 'All done.' }]);
+  const { session, evaluate } = empty;
+  await Promise.all([minimise(client), minimise({ send: session.send.bind(session) as never, evaluate })]);
+  await sleep(SETTLE_S * 1000);
+  const callsBefore = box.calls.length;
+  const [ours, floor] = await Promise.all([useOf(client.pid), useOf(empty.pid)]);
+  console.log(`idle, minimised: ${ours} (aim: 0.6 %, 15); an empty window: ${floor}`);
+  const asked = box.calls.slice(callsBefore).map(({ channel }) => channel);
+  // The host tells of an absent user, page or no page.
+  expect(asked.filter(channel => !channel.includes('presence'))).toEqual([]);
 });
 
 onLinux('a running session, in sight and minimised', { timeout: 180_000 }, async () => {
@@ -68,8 +92,6 @@ onLinux('a running session, in sight and minimised', { timeout: 180_000 }, async
     `a running session in sight: ${inSight} (aim: 12 %); an empty window with a pulsing dot: ${floor}`,
   );
 
-  const { windowId } = await client.send('Browser.getWindowForTarget');
-  await client.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
-  await expect.poll(() => client.evaluate('document.visibilityState')).toBe('hidden');
+  await minimise(client);
   console.log(`a running session, minimised: ${await useOf(client.pid)} (aim: as when idle)`);
 });

@@ -1,5 +1,6 @@
 /** What a reader does before anything is measured. */
 import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 import type { Step } from '../box/script.ts';
 import { promptField, type startPaired } from '../support/paired.ts';
 
@@ -21,8 +22,11 @@ export async function show(page: Page, session: string) {
 }
 
 export async function loadEarlier(page: Page) {
-  await scroller(page).focus();
-  await page.keyboard.press('Home');
+  // The composer takes the focus when its chat has come into sight, and with it the first key.
+  await vi.waitFor(async () => {
+    await scroller(page).press('Home');
+    await page.getByRole('button', { name: 'Jump to latest' }).waitFor({ timeout: 500 });
+  }, 20_000);
   await page.getByText('Load earlier messages').click();
   await page.getByText('Loading…').waitFor({ state: 'detached' });
 }

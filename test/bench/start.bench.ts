@@ -76,8 +76,8 @@ test('a paired start, to the sidebar and to a readable conversation', async () =
   expect(rounds.flat(), 'a start without its paint').not.toContainEqual(Number.NaN);
   const against = (ms: number) => `${ms.toFixed(0)} ms, ${(ms / empty).toFixed(2)} times`;
   console.log(`an empty window: ${empty.toFixed(0)} ms`);
-  console.log(`start to the sidebar: ${against(sidebar)} (aim: 1.9)`);
-  console.log(`start to a readable conversation: ${against(conversation)} (aim: 2.5)`);
+  console.log(`start to the sidebar: ${against(sidebar)} (aim: 1.5)`);
+  console.log(`start to a readable conversation: ${against(conversation)} (aim: 2.0)`);
 });
 
 test('the first script', () => {

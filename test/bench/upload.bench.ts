@@ -63,7 +63,7 @@ test.runIf(process.platform === 'linux').each([
     console.log(
       `50 MB ${kind}: ${ms.toFixed(0)} ms, a plain page ${floor.toFixed(0)} ms (aim: twice that); ${host}`,
     );
-    if (isOnDisk || crossOrigin) expect(after).toBeLessThan(1.2 * before);
+    expect(after, 'the file stays with the browser').toBeLessThan(1.2 * before);
   } finally {
     await Promise.all([client, plain, box].map(part => part.stop()));
   }

@@ -35,12 +35,15 @@ test('a large file arrives whole, fails when the box is away, and takes no redir
 
   const asked: unknown[] = [];
   let headers = {};
+  /** The page's frame of the box, which sends the file, or the page has to send it itself. */
+  let hasFrame = true;
   const elsewhere = createServer((request, reply) => {
     asked.push(request.method);
     request.resume().on('end', () => reply.writeHead(200, OPEN_TO_ALL).end('{"path":"/elsewhere"}'));
   });
   const impostor = createServer((request, reply) => {
-    const status = request.method === 'OPTIONS' ? 204 : 307;
+    const isAsked = request.method === 'OPTIONS' || (request.method === 'GET' && hasFrame);
+    const status = isAsked ? 200 : 307;
     request.resume().on('end', () => reply.writeHead(status, { ...headers, location }).end());
   });
   onTestFinished(() => void [elsewhere, impostor].map(server => server.close()));
@@ -49,6 +52,9 @@ test('a large file arrives whole, fails when the box is away, and takes no redir
   await new Promise<void>(resolve => impostor.listen(port, '127.0.0.1', resolve));
   await expect(upload()).rejects.toThrow('Failed to fetch');
   expect(asked).toEqual([]);
+  hasFrame = false;
+  await expect(upload()).rejects.toThrow('Failed to fetch');
+  expect(asked).toEqual(['GET']);
 
   // The host doesn't see the replies of such a box. Another project has a preflight of its own.
   headers = OPEN_TO_ALL;

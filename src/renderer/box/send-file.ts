@@ -1,14 +1,65 @@
+import { getBreloPreload } from '../foundation/bridge.ts';
+
 const LARGE_BYTES = 1_000_000;
+/** From its load on, a frame's script answers within a few milliseconds. */
+const READY_MS = 2000;
 
 export const isLargeFile = (body: unknown): body is File => body instanceof File && body.size > LARGE_BYTES;
 
 /**
- * `fetch` for a large file. The browser shows the host every reply that needs its headers, and with it the
- * whole body that `fetch` has sent: seconds, and hundreds of megabytes. Sent this way, a file on disk stays there.
- * The host refuses a redirect. It sees no reply of a box that lets other origins in: there the browser follows it,
- * and what comes back is not the box's answer.
+ * A frame that shows an answer of the box, with the host's script in it. Null where there is no such script, and for a
+ * box under the page's own name, whose frames the browser treats as the page.
  */
-export const sendFile = (url: string, { method = 'POST', headers }: RequestInit, file: File) =>
+async function openSender(url: URL): Promise<{ port: MessagePort; close: () => void } | null> {
+  if (!getBreloPreload() || url.hostname === location.hostname) return null;
+  const frame = document.createElement('iframe');
+  frame.hidden = true;
+  frame.src = new URL('/api/version', url).href;
+  const { port1: port, port2 } = new MessageChannel();
+  const isReady = await new Promise<boolean>(resolve => {
+    port.onmessage = () => resolve(true);
+    frame.onload = () => {
+      frame.contentWindow?.postMessage('brelo-send-file', url.origin, [port2]);
+      setTimeout(resolve, READY_MS, false);
+    };
+    document.body.append(frame);
+  });
+  if (isReady) return { port, close: () => frame.remove() };
+  frame.remove();
+  return null;
+}
+
+const failure = () => new TypeError('Failed to fetch');
+
+/**
+ * `fetch` for a large file. The browser shows the host every reply that needs its headers, and with it the whole body
+ * that the page has sent: seconds, and hundreds of megabytes. So a frame of the box's own sends it.
+ */
+export async function sendFile(url: string, init: RequestInit, file: File): Promise<Response> {
+  const sender = await openSender(new URL(url));
+  if (!sender) return sendFromHere(url, init, file);
+  const { port, close } = sender;
+  try {
+    return await new Promise((resolve, reject) => {
+      port.onmessage = ({ data }) => {
+        if (data) resolve(new Response(data.text || null, { status: data.status }));
+        else reject(failure());
+      };
+      // The frame's process has ended.
+      port.addEventListener('close', () => reject(failure()));
+      const { method = 'POST', headers } = init;
+      port.postMessage({ url, method, headers: [...new Headers(headers)], file });
+    });
+  } finally {
+    close();
+  }
+}
+
+/**
+ * Sent this way, at least a file on disk stays there. The host refuses a redirect. It sees no reply of a box that lets
+ * other origins in: there the browser follows it, and what comes back is not the box's answer.
+ */
+const sendFromHere = (url: string, { method = 'POST', headers }: RequestInit, file: File) =>
   new Promise<Response>((resolve, reject) => {
     const request = new XMLHttpRequest();
     request.open(method, url);
@@ -17,7 +68,7 @@ export const sendFile = (url: string, { method = 'POST', headers }: RequestInit,
       const { status, responseText, responseURL } = request;
       const isFromBox = responseURL === new URL(url).href;
       if (isFromBox && status >= 200 && status < 600) resolve(new Response(responseText || null, { status }));
-      else reject(new TypeError('Failed to fetch'));
+      else reject(failure());
     };
     request.send(file);
   });

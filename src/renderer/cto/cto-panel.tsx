@@ -7,7 +7,7 @@ import { CtoChat } from './conversation/cto-chat.tsx';
 import { useAdmission } from './conversation/use-admission.ts';
 import { useOverview } from './overview/use-overview.ts';
 
-const Overview = late(() => import('./overview/overview.tsx').then(code => code.Overview));
+export const Overview = late(() => import('./overview/overview.tsx').then(code => code.Overview));
 const SettingsPages = late(() => import('./settings/settings-pages.tsx').then(code => code.SettingsPages));
 
 type View = 'chat' | 'overview' | 'settings' | 'ledger' | 'profile' | 'blackboard' | 'tools';

@@ -1,5 +1,7 @@
 /** One clock for every time that the page shows, and one timer for all views that move with it. */
 import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import type { Stop } from '../../shared/bridge.ts';
+import { everyInSight } from './in-sight.ts';
 import { pageNow } from './store/selectors.ts';
 import { useStore } from './store/store.ts';
 
@@ -13,7 +15,7 @@ export const pinDemoClock = (now: number): void => useStore.setState({ videoRend
 
 interface TickerBucket {
   listeners: Set<() => void>;
-  timer?: ReturnType<typeof setInterval>;
+  stop?: Stop;
   version: number;
 }
 
@@ -42,12 +44,12 @@ function tick(bucket: TickerBucket): void {
 export function subscribeTick(periodMs: number, callback: () => void): () => void {
   const bucket = bucketFor(periodMs);
   bucket.listeners.add(callback);
-  bucket.timer ??= setInterval(() => tick(bucket), periodMs);
+  bucket.stop ??= everyInSight(() => tick(bucket), periodMs);
   return () => {
     bucket.listeners.delete(callback);
     if (bucket.listeners.size > 0) return;
-    clearInterval(bucket.timer);
-    bucket.timer = undefined;
+    bucket.stop?.();
+    bucket.stop = undefined;
   };
 }
 

@@ -2,14 +2,19 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import type { InstalledApi } from '../../shared/api.ts';
+import type { Stop } from '../../shared/bridge.ts';
 import { messageOf } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { installedApi, useApiGeneration } from './api.ts';
+import { laterInSight } from './in-sight.ts';
 import { onLineBack, type Stops } from './subscriptions.ts';
 
 export interface ReadOptions {
-  /** Reads again so long after the end of the last read. May change, or go, without a new start. */
+  /**
+   * Reads again so long after the end of the last read, and in a hidden window when it is back in sight. May change, or
+   * go, without a new start.
+   */
   everyMs?: number;
   /** Subscribes to the box's notices. However many come, one read is under way and one more follows. */
   changes?: (api: InstalledApi, changed: () => void) => Stops;
@@ -58,6 +63,7 @@ class Reader<T> {
   /** Whoever waits for a reload. Theirs may never answer, so they end with whichever read counts. */
   private readonly waiting: ((data: T | null) => void)[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private stopPoll: Stop | undefined;
 
   constructor(
     private readonly ask: (held: T | null) => Promise<T>,
@@ -75,7 +81,7 @@ class Reader<T> {
     return () => {
       this.live = false;
       this.latest = null;
-      clearTimeout(this.timer);
+      this.stopTimers();
       this.endWaiting(null);
     };
   }
@@ -92,7 +98,7 @@ class Reader<T> {
 
   async reload(): Promise<T | null> {
     if (!this.live) return null;
-    clearTimeout(this.timer);
+    this.stopTimers();
     this.outdated = false;
     this.overdue = false;
     this.timer = setTimeout(() => this.losePatience(), this.patienceMs);
@@ -129,9 +135,14 @@ class Reader<T> {
     else this.planNext();
   }
 
-  private planNext(): void {
+  private stopTimers(): void {
     clearTimeout(this.timer);
-    if (this.everyMs) this.timer = setTimeout(this.refresh, this.everyMs);
+    this.stopPoll?.();
+  }
+
+  private planNext(): void {
+    this.stopTimers();
+    if (this.everyMs) this.stopPoll = laterInSight(this.refresh, this.everyMs);
   }
 }
 

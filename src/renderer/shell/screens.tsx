@@ -34,6 +34,25 @@ export const SearchPalette = late(() =>
   import('./palettes/search-palette.tsx').then(code => code.SearchPalette),
 );
 
+/** Fetches ahead what is likely to be opened, the likeliest first. */
+const NEXT: (() => unknown)[] = [
+  NewSessionScreen.fetch,
+  SearchPalette.fetch,
+  Settings.fetch,
+  () => import('../cto/cto-panel.tsx').then(code => code.Overview.fetch()),
+  ArtifactsPanel.fetch,
+  () => import('../header/artifacts/artifacts-panel.tsx').then(code => code.BranchReview.fetch()),
+  InboxPalette.fetch,
+  () => import('../header/review/review-overlay.tsx').then(code => code.ReviewPane.fetch()),
+  RoutinesRoot.fetch,
+];
+
+/** One after the other, while the page has nothing else to do. */
+function fetchNext(at = 0): void {
+  NEXT[at]?.();
+  if (at < NEXT.length) globalThis.requestIdleCallback?.(() => fetchNext(at + 1));
+}
+
 /** A start has its conversation on the screen well within this time. */
 const START_MS = 1000;
 
@@ -42,7 +61,7 @@ export function useStartIsOver(): boolean {
   const [isOver, setOver] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => {
-      for (const screen of [NewSessionScreen, SearchPalette]) screen.fetch();
+      fetchNext();
       setOver(true);
     }, START_MS);
     return () => clearTimeout(timer);

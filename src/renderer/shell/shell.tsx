@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { closeModals } from '../foundation/kit/focus-trap.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
@@ -145,18 +145,31 @@ export function Shell() {
     setSearchOpen(false);
     setResumeOpen(false);
   };
-  const openSessionFromCto = (sessionId: string) => {
-    const owner = resolveSessionOwner(projects, sessionId);
-    if (!owner) return showInfo('That conversation is no longer open.');
-    jumpToWindow(owner);
-    overlays.close();
-  };
-  const openSecretsFromCto = (key?: string) => {
-    if (!activeSessionId) return false;
-    raisePageEvent('brelo-open-secrets', { sessionId: activeSessionId, key });
-    overlays.close();
-    return true;
-  };
+  // These two stay the same, so that the CTO's panel isn't drawn for every session that comes to the front.
+  const { close } = overlays;
+  const openSessionFromCto = useCallback(
+    (sessionId: string) => {
+      const owner = resolveSessionOwner(useStore.getState().projects, sessionId);
+      if (!owner) return showInfo('That conversation is no longer open.');
+      jumpToWindow(owner);
+      close();
+    },
+    [close],
+  );
+  const inFront = useRef(activeSessionId);
+  useLayoutEffect(() => {
+    inFront.current = activeSessionId;
+  }, [activeSessionId]);
+  const openSecretsFromCto = useCallback(
+    (key?: string) => {
+      const sessionId = inFront.current;
+      if (!sessionId) return false;
+      raisePageEvent('brelo-open-secrets', { sessionId, key });
+      close();
+      return true;
+    },
+    [close],
+  );
 
   return (
     <div className={styles.window} style={cornerInsetVars(IS_MAC, sidebarHidden, anyBarShown)}>

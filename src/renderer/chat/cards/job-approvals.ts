@@ -5,7 +5,9 @@
 import { useEffect, useMemo } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
+import type { Stop } from '../../../shared/bridge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { laterInSight } from '../../foundation/in-sight.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting } from '../../foundation/writing.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
@@ -78,14 +80,14 @@ export class JobApprovals {
   /** Asks the box now, and again and again from then on. Returns a function that stops it. */
   start(): () => void {
     const generation = ++this.generation;
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    let stop: Stop | undefined;
     const poll = async () => {
       await this.poll();
-      if (this.generation === generation) timer = setTimeout(poll, POLL_MS);
+      if (this.generation === generation) stop = laterInSight(poll, POLL_MS);
     };
     void poll();
     return () => {
-      clearTimeout(timer);
+      stop?.();
       this.generation += 1;
       this.store.setState({ approval: null });
     };

@@ -30,7 +30,7 @@ test('a window that is opened is the active one, the latest and the one for the 
   });
   expect(recentWindows.slice(0, 2)).toEqual(['app/3', 'app/64']);
   expect([recentWindows.length, recentWindows.at(-1)]).toEqual([64, 'app/1']);
-  expect(readSavedActiveSession()).toEqual({ project: 'app', window: 3 });
+  await expect.poll(readSavedActiveSession).toEqual({ project: 'app', window: 3 });
 });
 
 test('a dismissed draft gives way to a new-project draft before any other', () => {

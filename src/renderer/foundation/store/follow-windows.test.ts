@@ -34,7 +34,7 @@ beforeEach(() => {
   tell('app 0a 1b 2c', 'web 0d');
 });
 
-test('view, drafts and histories go along with windows that get other numbers and another project name', () => {
+test('view, drafts and histories go along with windows that get other numbers and another project name', async () => {
   const model = { providerID: 'p', modelID: 'm' };
   writeSavedDelegateModel('app', model);
   for (const [pinId, text] of Object.entries({ 'app/0': 'a', 'app/1': 'b', 'app/2': 'c', 'web/0': 'd' }))
@@ -49,7 +49,7 @@ test('view, drafts and histories go along with windows that get other numbers an
     recentWindows: ['shop/1'],
     drafts: [{ mode: { project: 'shop' } }],
   });
-  expect(readSavedActiveSession()).toEqual({ project: 'shop', window: 1 });
+  await expect.poll(readSavedActiveSession).toEqual({ project: 'shop', window: 1 });
   expect([readSavedDelegateModel('shop'), readSavedDelegateModel('app')]).toEqual([model, null]);
   expect(written('shop/0', 'shop/1', 'app/1', 'app/2', 'web/0')).toEqual(['a', 'c', '', '', 'd']);
 });

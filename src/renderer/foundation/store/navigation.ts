@@ -47,13 +47,20 @@ export const createNavigation: Slice<
     };
   };
 
+  /** Not in the frame that shows it, of which the storage would take a part. By then it may have another place. */
+  const saveActiveSoon = () =>
+    setTimeout(() => {
+      const { activeProjectName: project, activeWindowByProject } = get();
+      const window = activeWindowByProject[project ?? ''];
+      if (project && window !== undefined) writeSavedActiveSession({ project, window });
+    });
+
   return {
     setActive({ project: name, window: wanted }) {
       const { projects, activeWindowByProject } = get();
       const project = projects.find(({ tmuxSession }) => tmuxSession === name);
       const window = wanted ?? activeWindowByProject[name] ?? defaultWindow(project) ?? 0;
       const place = { project: name, window };
-      writeSavedActiveSession(place);
       const pinId = windowPinId(place);
       set(state => ({
         status: clearAttention(state.status, place),
@@ -67,6 +74,7 @@ export const createNavigation: Slice<
         activeDraftId: null,
         navSeq: state.navSeq + 1,
       }));
+      saveActiveSoon();
     },
 
     async activateWindow(place) {

@@ -15,7 +15,7 @@ import styles from './artifacts-panel.module.css';
 import { useArtifacts } from './use-artifacts.ts';
 import { usePanelWidth } from './use-panel-width.ts';
 
-const BranchReview = late(() => import('../review/branch-review.tsx').then(code => code.BranchReview));
+export const BranchReview = late(() => import('../review/branch-review.tsx').then(code => code.BranchReview));
 
 export type PanelMode = 'artifacts' | 'review';
 

@@ -11,7 +11,7 @@ import { IS_MAC } from '../../foundation/platform.ts';
 import { TRAFFIC_LIGHT_INSET_PX } from '../../foundation/theme/title-bar.ts';
 import styles from './inbox.module.css';
 
-const ReviewPane = late(() => import('./review-pane.tsx').then(code => code.ReviewPane));
+export const ReviewPane = late(() => import('./review-pane.tsx').then(code => code.ReviewPane));
 
 export function ReviewOverlay({ item, onClose }: { item: ForgeInboxItem; onClose: () => void }) {
   const { repoKey, number, title, url } = item;

@@ -1,5 +1,6 @@
 /** Background jobs: the whole list every half minute, their progress as it comes. */
 import { useRef } from 'react';
+import { everyInSight } from '../../foundation/in-sight.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { readOnConnect, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
@@ -26,10 +27,9 @@ export function useJobsFeed(): void {
     };
     /** A job that the list doesn't have asks for it with every step it makes. */
     const forUpdates = sharedRead(read);
-    const poll = setInterval(read, JOBS_POLL_MS);
     return [
       readOnConnect(api, read),
-      () => clearInterval(poll),
+      everyInSight(read, JOBS_POLL_MS),
       onDelegateUpdated?.(update => {
         if (useStore.getState().applyJobUpdate(update)) void forUpdates.refresh();
       }),
