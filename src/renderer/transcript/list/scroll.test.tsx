@@ -82,6 +82,15 @@ test.each([
   expect(scroll.isFollowing).toBe(isFollowing);
 });
 
+test('a scroll to the tail that is told only after the key doesn’t take the reader back', () => {
+  fireEvent.keyDown(scroller, { key: 'Home' });
+  scrollTo(600);
+  expect(scroll.isFollowing).toBe(false);
+  scrollTo(0);
+  scrollTo(600);
+  expect(scroll.isFollowing).toBe(true);
+});
+
 test('a hidden panel, which has no height, is not at its tail', () => {
   fireEvent.wheel(scroller, { deltaY: -10 });
   scrollTo(100);

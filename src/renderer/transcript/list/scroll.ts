@@ -18,6 +18,9 @@ type Gesture = WheelEvent | KeyboardEvent | TouchEvent;
 /** Rows that are further away are shown at once: on the way there would be nothing to read. */
 const SMOOTH_ROWS = 100;
 
+/** So long after a key or the wheel the browser may take to scroll. */
+const LATE_SCROLL_MS = 250;
+
 const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
 
 /** `touchDeltaY` is how far the finger has moved down. */
@@ -94,14 +97,16 @@ export class TranscriptScroll {
     });
     let before = sizesNow();
     let touchY = 0;
+    /** When the user last turned upwards, until it has moved the transcript. */
+    let turnedAt = Number.NEGATIVE_INFINITY;
 
     const onGesture = (event: Gesture) => {
       intent.lastInputAt = performance.now();
       this.isJumping = false;
       const y = 'touches' in event ? (event.touches[0]?.clientY ?? touchY) : touchY;
-      if (isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller)) {
-        this.follow(false);
-      }
+      const isUpward = isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller);
+      turnedAt = isUpward ? intent.lastInputAt : Number.NEGATIVE_INFINITY;
+      if (isUpward) this.follow(false);
       touchY = y;
     };
     for (const name of ['wheel', 'touchstart', 'touchmove', 'keydown'] as const) {
@@ -134,11 +139,16 @@ export class TranscriptScroll {
       // Over a widget the wheel is heard only there. The page itself scrolls up only when something has another height.
       // Even the first pixel counts: what is still taken for the tail would be scrolled back to it.
       const isOnlyScrolled = now.height === before.height && now.window === before.window;
+      const isUp = now.top < before.top;
       const follow =
-        isOnlyScrolled && now.top < before.top
+        isOnlyScrolled && isUp
           ? false
           : classifyFollowOnScroll(scroller, before.top, hasUserScrollIntent(intent, performance.now()));
       before = now;
+      // It may tell of the way to the tail that was taken before the key. The key's own way is still to come.
+      const isLate = !isUp && performance.now() - turnedAt < LATE_SCROLL_MS;
+      if (isUp) turnedAt = Number.NEGATIVE_INFINITY;
+      if (isLate) return;
       if (follow !== undefined && !this.isJumping) this.follow(follow);
     };
     scroller.addEventListener('scroll', onScroll, options);
