@@ -1,6 +1,7 @@
 /** Opens the conversation and follows its queue and its binding. */
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
+import { useStore as useStoreOf } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
@@ -55,16 +56,23 @@ export const CtoChat = memo(function CtoChat({
     return binding.sessionId;
   });
   const retry = useAction(null, opened.reload);
+  const isSending = useStoreOf(
+    admission.store,
+    ({ outgoing, unknownPending }) => outgoing.length + unknownPending.length > 0,
+  );
   const read = useRead(
     opened.data && 'cto-queue',
     async () => queueIn(await boxApi().ctoConversationState()),
     {
-      everyMs: QUEUE_POLL_MS,
+      everyMs: shown || isSending ? QUEUE_POLL_MS : undefined,
       steady: true,
       changes: onComingBack,
     },
   );
   const { data: queue, reload } = read;
+  useEffect(() => {
+    if (shown) void reload();
+  }, [shown, reload]);
   useEffect(() => {
     if (queue) admission.see(queue);
   }, [admission, queue]);
