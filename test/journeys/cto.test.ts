@@ -41,17 +41,18 @@ test('everything that waits is answered, until nothing needs the user', async ()
   // A sentence that waits in the chat's field goes on there, and is no secret.
   const prompt = promptField(page);
   const value = page.getByPlaceholder(/^value/);
-  const answerWith = async (words: string) => {
+  const answerIn = async (field: Locator, words: string) => {
     await press('Open the CTO overview');
     await press(/^Answer now: The error tracker/);
     await value.waitFor();
+    await expect.poll(() => field.evaluate(its => its === document.activeElement)).toBe(true);
     await page.keyboard.type(words);
   };
   await prompt.fill('Then look ');
-  await answerWith('at the tracker');
+  await answerIn(prompt, 'at the tracker');
   expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['Then look at the tracker', '']);
   await prompt.fill('');
-  await answerWith('abc');
+  await answerIn(value, 'abc');
   expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['', 'abc']);
   await press('Save');
   await expect.poll(() => box.state.secrets.map(({ meta }) => meta.key)).toEqual(['TRACKER_TOKEN']);
