@@ -132,6 +132,13 @@ test('a write that is refused after the user has left is told all the same', asy
   });
   const mend = box.answer('models:set-main', () => left.then(() => ({ ok: false, message: 'Read-only.' })));
   await page.getByLabel('Main availability for Claude Opus 4.7').click();
+  // Another row doesn't wait for it.
+  const other = page
+    .getByRole('radio', { name: /^Make .* the default$/, checked: false, disabled: false })
+    .last();
+  const otherName = await other.getAttribute('aria-label');
+  await other.click();
+  await expect.poll(() => page.getByLabel(otherName!, { exact: true }).isChecked()).toBe(true);
   await page.getByRole('tab', { name: 'Files' }).click();
   refuse();
   await shown('Read-only.');

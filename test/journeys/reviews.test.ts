@@ -94,6 +94,15 @@ test('a verdict reaches the pull request that is on show, whatever the agent has
   await text('Not before Monday.').waitFor();
   checkOut('feat/billing');
   await text('services/billing/cutoff.ts').waitFor();
+
+  // Published from another device: the box has nothing left to submit.
+  await line(0).press('Enter');
+  await page.keyboard.type('Once more.');
+  await page.keyboard.press('Enter');
+  await text('You · draft').waitFor();
+  billing.draft = null;
+  await button('Submit').click();
+  await text('not yet published').waitFor({ state: 'detached' });
 });
 
 test('what is written in a review stays through other lines, other sessions and Escape', async () => {
@@ -174,5 +183,11 @@ test('what GitHub was asked for is done once, and shows, though the answers were
   await text('Not connected.').waitFor();
 
   const asked = box.calls.map(({ channel }) => channel).filter(channel => /reply|submit|start/.test(channel));
-  expect(asked).toEqual(['forge:draft-submit', 'forge:thread-reply', 'forge:draft-submit', 'delegate:start']);
+  expect(asked).toEqual([
+    'forge:draft-submit',
+    'forge:draft-submit',
+    'forge:thread-reply',
+    'forge:draft-submit',
+    'delegate:start',
+  ]);
 });

@@ -183,6 +183,9 @@ test('answers get lost, and the accounts card still says what the box holds', as
   await button('Remove Old gateway', old).click();
   await button('Remove', old).click();
   await see('Waiting for your box', old);
+  // Also to whoever has looked elsewhere: a second removal would restart the engine for nothing.
+  for (const name of ['Files', 'Accounts']) await page.getByRole('tab', { name }).click();
+  await see('Waiting for your box', old);
   lose('opencode:provider-auth', 'disconnect');
   const claude = region('Claude');
   await button('Disconnect', claude).click();

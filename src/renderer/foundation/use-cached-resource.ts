@@ -1,6 +1,8 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { failureText } from '../rules/failures.ts';
 import { carryOut } from './carry-out.ts';
+import { createChange } from './change.ts';
+import { useStore } from './store/store.ts';
 import { type ReadOptions, useRead } from './use-read.ts';
 
 export interface CachedResource<T> {
@@ -11,10 +13,18 @@ export interface CachedResource<T> {
   refresh: () => Promise<T | null>;
   /**
    * Runs a change and reads again. Several may be under way, as in a table. `isDone` finds the change in what was read,
-   * for when its own answer was lost. Returns whether it was done, and never fails.
+   * for when its own answer was lost. Returns whether it was done, and never fails. `whatFailed` is a sentence for
+   * whoever has left the view by then.
    */
-  mutate: (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => Promise<boolean>;
+  mutate: (
+    whatFailed: string,
+    change: () => Promise<unknown>,
+    isDone?: (held: T) => boolean,
+  ) => Promise<boolean>;
 }
+
+/** Tells the view on show that a change has ended whose own view has gone. */
+const endedLate = createChange();
 
 /** A settings card's data: opened again, the card shows what it last had and reads behind it. */
 export function useCachedResource<T>(
@@ -22,17 +32,33 @@ export function useCachedResource<T>(
   fetcher: () => Promise<T>,
   changes?: ReadOptions['changes'],
 ): CachedResource<T> {
-  const { data, loading, error, reload } = useRead(key, fetcher, { remember: true, changes });
+  const { data, loading, error, reload } = useRead(key, fetcher, {
+    remember: true,
+    changes: (api, changed) => [...(changes?.(api, changed) ?? []), endedLate.subscribe(changed)],
+  });
   const [changeError, setChangeError] = useState<string | null>(null);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
   const refresh = useCallback(() => {
     setChangeError(null);
     return reload();
   }, [reload]);
   const mutate = useCallback(
-    async (change: () => Promise<unknown>, isDone?: (held: T) => boolean) => {
+    async (whatFailed: string, change: () => Promise<unknown>, isDone?: (held: T) => boolean) => {
+      setChangeError(null);
       const ending = await carryOut(change, { reload, isDone });
-      setChangeError(ending.done ? null : ending.message);
-      return ending.done;
+      // One that was done takes away no other's failure.
+      if (!isShown.current) endedLate.notify();
+      if (ending.done) return true;
+      if (isShown.current) setChangeError(ending.message);
+      else if (ending.message)
+        useStore.getState().pushAppToast({ tone: 'error', message: `${whatFailed} ${ending.message}` });
+      return false;
     },
     [reload],
   );

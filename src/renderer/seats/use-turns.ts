@@ -1,4 +1,6 @@
 import { useRef, useState } from 'react';
+import { create } from 'zustand';
+import { onBoxLeft } from '../foundation/box-left.ts';
 
 export interface Turns {
   /** The key of the action that runs. */
@@ -32,21 +34,23 @@ export interface RowTurns {
 }
 
 const NONE: ReadonlySet<string> = new Set();
+const useBusyRows = create(() => ({ busy: NONE }));
+onBoxLeft(() => useBusyRows.setState({ busy: NONE }));
 
-/** For rows that each wait for themselves: an action that gets no answer holds up no other row. */
-export function useRowTurns(): RowTurns {
-  const [busy, setBusy] = useState(NONE);
-  const running = useRef(new Set<string>());
-  async function run(key: string, action: () => Promise<unknown>): Promise<void> {
-    if (running.current.has(key)) return;
-    running.current.add(key);
-    setBusy(new Set(running.current));
-    try {
-      await action();
-    } finally {
-      running.current.delete(key);
-      setBusy(new Set(running.current));
-    }
+async function runInRow(key: string, action: () => Promise<unknown>): Promise<void> {
+  const { busy } = useBusyRows.getState();
+  if (busy.has(key)) return;
+  useBusyRows.setState({ busy: new Set(busy).add(key) });
+  try {
+    await action();
+  } finally {
+    const others = [...useBusyRows.getState().busy].filter(other => other !== key);
+    useBusyRows.setState({ busy: new Set(others) });
   }
-  return { busy, run };
 }
+
+/**
+ * For the accounts' rows, which each wait for themselves: an action that gets no answer holds up no other row. Whoever
+ * leaves and comes back finds it still under way, and can't begin it a second time.
+ */
+export const useRowTurns = (): RowTurns => ({ busy: useBusyRows(({ busy }) => busy), run: runInRow });

@@ -28,17 +28,39 @@ async function lookForUpdates(versions: Versions): Promise<UpdateTarget[]> {
   return buildUpdateTargets({ ...versions, serverCheck, desktopCheck });
 }
 
+/** Of several checks the one that was asked last counts: an earlier one may not know of an update since. */
+let latest = 0;
+
 /** Looks for updates of the app and of the box, and puts what it finds into the store. Never rejects. */
 export async function refreshUpdateTargets(versions: Versions = {}): Promise<UpdateTarget[]> {
+  const turn = ++latest;
   const targets = await lookForUpdates(versions);
-  useStore.getState().setUpdateTargets(targets);
+  if (turn === latest) useStore.getState().setUpdateTargets(targets);
   return targets;
 }
 
 /** The same after a change of the box. When that doesn't answer, its rows stay, and this is null. */
 export async function recheckBox(versions: Versions): Promise<UpdateTarget[] | null> {
+  const turn = ++latest;
   const targets = await lookForUpdates(versions);
   if (!targets.some(({ id, ok }) => id === 'server' && ok)) return null;
-  useStore.getState().setUpdateTargets(targets);
+  if (turn === latest) useStore.getState().setUpdateTargets(targets);
   return targets;
+}
+
+/** For a tool that was updated, when the box couldn't be checked since: its row would offer the same update again. */
+export function markUpdated(id: string): void {
+  const { updateTargets, setUpdateTargets } = useStore.getState();
+  const markIfIt = (target: UpdateTarget): UpdateTarget => {
+    if (target.id !== id) return target;
+    const { latest: current, view } = target;
+    const versionText = current ?? '';
+    return {
+      ...target,
+      current,
+      available: false,
+      view: view && { tone: 'ok', text: 'Up to date', hasUpdate: false, versionText },
+    };
+  };
+  setUpdateTargets(updateTargets.map(markIfIt));
 }

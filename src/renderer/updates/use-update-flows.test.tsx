@@ -177,6 +177,17 @@ test('a tool that was updated is not offered again while the box is asked what i
   expect(flows.current).toMatchObject({ inFlight: false, banner: null });
 });
 
+test('an update that another device has made since it was offered ends no turns again', async () => {
+  const engine: UpdateTarget = { ...CODEX, id: 'opencode', disruption: 'ends-turns' };
+  const check = { ok: true, available: false, version: null, targets: [{ ...engine, available: false }] };
+  setWindowApi({ ...api, serverUpdateCheck: async () => check });
+  const { flows } = openFlows([engine]);
+  await act(async () => flows.current.onBannerAction());
+  await act(async () => flows.current.answer(true));
+  await vi.waitFor(() => expect(flows.current).toMatchObject({ inFlight: false, banner: null }));
+  expect(api.serverCliUpdate).not.toHaveBeenCalled();
+});
+
 test.each([
   [CODEX, api.serverCliUpdate, "Couldn't update codex: no room"],
   [DESKTOP, api.autoUpdateDownload, "Couldn't update Brelo Desktop: no room"],

@@ -10,7 +10,7 @@ import { isAnythingWritten } from '../foundation/writing.ts';
 import { failureText, isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { chooseUpdateSkewVariant } from './compatibility.ts';
-import { recheckBox } from './refresh.ts';
+import { markUpdated, recheckBox } from './refresh.ts';
 import {
   actionableTargets,
   DESKTOP_DOWNLOAD_URL,
@@ -106,6 +106,8 @@ export function useUpdateFlows({
     setBoxUpdate({ versionBefore: serverVersion });
     begin('server');
     store().setUpdateError(null);
+    // Another device's update may have left its last step there.
+    store().setServerUpdateProgress(null);
     try {
       const reply = await boxApi().serverUpdateApply();
       if (reply?.ok === false) failBoxUpdate(reply.error || 'Server update failed', reply.error ?? '');
@@ -115,21 +117,32 @@ export function useUpdateFlows({
     }
   }
 
-  async function runCliUpdate({ id }: UpdateTarget): Promise<void> {
+  async function runCliUpdate({ id, disruption }: UpdateTarget): Promise<void> {
     if (store().updatingTargetId || boxUpgrading) return;
     begin(id);
+    let checked = null as UpdateTarget[] | null;
+    // Until the new list is there, the old one would offer the same update again.
+    const recheck = async () => {
+      checked = await recheckBox({ clientVersion, serverVersion });
+      return checked;
+    };
     const ending = await carryOut(
       async () => {
+        if (disruption === 'ends-turns') {
+          // Another device may have updated it since, and a second time would end all turns for nothing.
+          const held = (await recheck())?.find(target => target.id === id);
+          if (held?.ok && !held.available) return;
+        }
         const reply = await boxApi().serverCliUpdate(id);
         return reply?.ok === false ? { ok: false, error: reply.error || 'Update failed' } : reply;
       },
       {
-        // Until the new list is there, the old one would offer the same update again.
-        reload: () => recheckBox({ clientVersion, serverVersion }),
+        reload: recheck,
         isDone: targets => !targets.some(target => target.id === id && target.available),
       },
     );
     if (!ending.done) store().setTargetUpdateError(id, ending.message);
+    else if (!checked) markUpdated(id);
     store().setUpdatingTarget(null);
   }
 

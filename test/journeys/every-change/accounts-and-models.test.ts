@@ -76,7 +76,6 @@ changeEach(tightPlans, [
       },
     },
   ],
-  // The list takes one change at a time.
   ...(['Main', 'Sub'] as const).map((role): Screen => {
     const availability = () => page.getByRole('checkbox', { name: `${role} availability` }).last();
     return [

@@ -2,6 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import { raisePageEvent } from '../../foundation/page-events.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { useSessionResources } from './use-session-resources.ts';
 
 const JOB = { id: 'job', cron: '0 9 * * *', prompt: 'Look.', recurring: true, sessionID: 'ses' };
@@ -49,14 +50,23 @@ test('a chat out of sight reads only the webhooks that it was asked to show', as
   expect(reads()).toEqual([0, 2]);
 });
 
-test('a task that the box keeps comes back with the reason', async () => {
+test('a task that the box keeps comes back with the reason, and tells whoever has closed its card', async () => {
   const { box, result } = mount(true);
+  await wait();
+  act(result.current.toolbar.onSchedules);
   await wait();
   box.scheduleDelete.mockRejectedValue(new Error('It is firing'));
   act(() => void result.current.schedules.remove('job'));
   expect(result.current.schedules.entries).toEqual([]);
   await wait();
   expect(result.current.schedules).toMatchObject({ entries: [JOB], error: 'It is firing' });
+
+  act(() => void result.current.schedules.remove('job'));
+  act(result.current.closePanel);
+  await wait();
+  expect(useStore.getState().appToasts.at(-1)?.message).toBe(
+    "Couldn't cancel the scheduled task. It is firing",
+  );
 });
 
 test.each([

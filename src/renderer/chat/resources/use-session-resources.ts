@@ -1,11 +1,12 @@
 /** What an agent has set up for its session on the box, and which of the cards that list it is open. */
 
-import { useCallback, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { SecretMeta, WebhookMeta } from '../../../shared/box-services.ts';
 import type { ScheduledJob } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
 import { usePageEvent } from '../../foundation/page-events.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { messageOf, wordsFor } from '../../rules/failures.ts';
 import { recordsIn } from '../../rules/values.ts';
@@ -30,24 +31,29 @@ interface ResourceSource<Entry> {
   remove: (id: string) => Promise<unknown>;
   /** For a failure that has no words of its own. */
   unreachable: string;
+  /** For whoever has closed the card before it failed. */
+  notRemoved: string;
 }
 
 const SCHEDULES: ResourceSource<ScheduledJob> = {
   fetch: sessionId => boxApi().scheduleList(sessionId),
   remove: id => boxApi().scheduleDelete(id),
   unreachable: 'schedule server unreachable',
+  notRemoved: "Couldn't cancel the scheduled task.",
 };
 
 const SECRETS: ResourceSource<SecretMeta> = {
   fetch: sessionId => boxApi().secretsList(sessionId).then(secretsIn),
   remove: id => boxApi().secretsDelete(id),
   unreachable: 'secrets server unreachable',
+  notRemoved: "Couldn't delete the secret.",
 };
 
 const WEBHOOKS: ResourceSource<WebhookMeta> = {
   fetch: sessionId => boxApi().webhookList(sessionId),
   remove: id => boxApi().webhookDelete(id),
   unreachable: 'webhook server unreachable',
+  notRemoved: "Couldn't revoke the webhook.",
 };
 
 /** Reads while `everyMs` is given, and at once whenever it changes. The list outlasts a pause. */
@@ -55,7 +61,15 @@ function useResourceCard<Entry extends { id: string }>(
   source: ResourceSource<Entry>,
   sessionId: string,
   everyMs: number | undefined,
+  isOpen: boolean,
 ): Resource<Entry> {
+  const isSeen = useRef(false);
+  useEffect(() => {
+    isSeen.current = isOpen;
+    return () => {
+      isSeen.current = false;
+    };
+  }, [isOpen]);
   const [removing, setRemoving] = useState<readonly string[]>([]);
   const deleted = useRef(new Set<string>());
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -100,7 +114,11 @@ function useResourceCard<Entry extends { id: string }>(
       // The box also refuses to delete what has gone by another's hand.
       if (ending.done || isGone(held)) return;
       setRemoving(ids => ids.filter(each => each !== id));
-      setRefusal(ending.message);
+      if (isSeen.current) setRefusal(ending.message);
+      else if (ending.message)
+        useStore
+          .getState()
+          .pushAppToast({ tone: 'error', message: `${source.notRemoved} ${ending.message}` });
     },
     [source, reload],
   );
@@ -130,9 +148,16 @@ export function useSessionResources(sessionId: string, isActive: boolean) {
 
   // The toolbar counts the schedules, so they are read while their card is closed too.
   const schedulesPollMs = openPanel === 'schedules' ? OPEN_POLL_MS : BACKGROUND_POLL_MS;
-  const schedules = useResourceCard(SCHEDULES, sessionId, isActive ? schedulesPollMs : undefined);
-  const secrets = useResourceCard(SECRETS, sessionId, openPanel === 'secrets' ? OPEN_POLL_MS : undefined);
-  const webhooks = useResourceCard(WEBHOOKS, sessionId, openPanel === 'webhooks' ? OPEN_POLL_MS : undefined);
+  const isOpen = (panel: ResourcePanel) => isActive && openPanel === panel;
+  const openPollMs = (panel: ResourcePanel) => (openPanel === panel ? OPEN_POLL_MS : undefined);
+  const schedules = useResourceCard(
+    SCHEDULES,
+    sessionId,
+    isActive ? schedulesPollMs : undefined,
+    isOpen('schedules'),
+  );
+  const secrets = useResourceCard(SECRETS, sessionId, openPollMs('secrets'), isOpen('secrets'));
+  const webhooks = useResourceCard(WEBHOOKS, sessionId, openPollMs('webhooks'), isOpen('webhooks'));
 
   const controls = useMemo(() => {
     const toggle = (panel: ResourcePanel) => () =>

@@ -321,6 +321,8 @@ export class OpenReview {
       underWay: new Set([...underWay].filter(each => each !== name)),
     }));
     if (isLost || !ending.done) tell(ending.done ? null : ending.message);
+    // The box refuses what another device has changed meanwhile.
+    if (!isLost && !ending.done) void this.load(true);
     if (!ending.done && ending.message && !this.isSeen) {
       const message = `${whatFailed} ${ending.message}`;
       useStore.getState().pushAppToast({ tone: 'error', message });

@@ -39,7 +39,7 @@ const rowsOf = (table: ModelsTableResult | null) => recordsIn(table?.rows);
 
 export function ModelsCard() {
   const models = useModelList('models', () => boxApi().modelsTable());
-  const { data: table, loading, error, busyKey } = models;
+  const { data: table, loading, error, busy } = models;
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const [query, setQuery] = useState('');
   const [edited, setEdited] = useState<{ row: ModelsTableRow; open: boolean; opening: number } | null>(null);
@@ -55,12 +55,15 @@ export function ModelsCard() {
     isDone: IsDone,
     tellsErrors = () => true,
   ) => {
-    if (busyKey === null) setFeedback(null);
+    if (!busy.has(key)) setFeedback(null);
     const reply = await models.write(key, call, held =>
       rowsOf(held).some(row => row.key === key && isDone(row)),
     );
     if (!reply) return;
-    if (reply.ok || tellsErrors()) setFeedback(feedbackOf(reply));
+    const next = feedbackOf(reply);
+    // What another row has to say of a failure stays until the next press.
+    if (reply.ok || tellsErrors())
+      setFeedback(held => (next.kind === 'ok' && held && held.kind !== 'ok' ? held : next));
     if (reply.ok) {
       refreshModelCatalog();
       // Composers without a model of their own take the default one from the configuration.
@@ -145,7 +148,7 @@ export function ModelsCard() {
       ) : (
         <ModelsTable
           rows={rows}
-          busyKey={busyKey}
+          busy={busy}
           write={(key, call, isDone) => void write(key, call, isDone)}
           onEdit={row => setEdited({ row, open: true, opening: (edited?.opening ?? 0) + 1 })}
         />

@@ -16,14 +16,14 @@ export type IsDone = (row: ModelsTableRow) => boolean;
 
 interface ModelsTableProps {
   rows: ModelsTableRow[];
-  /** The row whose controls take no press, but keep the focus. */
-  busyKey: string | null;
+  /** The rows whose controls take no press, but keep the focus. */
+  busy: ReadonlySet<string>;
   write: (key: string, call: () => Promise<ModelsWriteReply>, isDone: IsDone) => void;
   onEdit: (row: ModelsTableRow) => void;
 }
 
 /** Draws only the rows in sight: some providers have thousands of models. */
-export function ModelsTable({ rows, busyKey, write, onEdit }: ModelsTableProps) {
+export function ModelsTable({ rows, busy, write, onEdit }: ModelsTableProps) {
   const { scroller, place } = useScroller();
   return (
     <div ref={place}>
@@ -31,7 +31,7 @@ export function ModelsTable({ rows, busyKey, write, onEdit }: ModelsTableProps) 
         <TableVirtuoso
           customScrollParent={scroller}
           data={rows}
-          context={{ busyKey }}
+          context={{ busy }}
           components={PARTS}
           defaultItemHeight={ROW_PX}
           increaseViewportBy={6 * ROW_PX}
@@ -42,7 +42,7 @@ export function ModelsTable({ rows, busyKey, write, onEdit }: ModelsTableProps) 
           itemContent={(_, row) => (
             <Cells
               row={row}
-              busy={busyKey === row.key}
+              busy={busy.has(row.key)}
               write={(call, isDone) => write(row.key, call, isDone)}
               onEdit={() => onEdit(row)}
             />
@@ -69,7 +69,7 @@ const HEADINGS = (
   </tr>
 );
 
-const PARTS: TableComponents<ModelsTableRow, Pick<ModelsTableProps, 'busyKey'>> = {
+const PARTS: TableComponents<ModelsTableRow, Pick<ModelsTableProps, 'busy'>> = {
   Table: ({ children }) => <table className={classes(styles.table, styles.models)}>{children}</table>,
   // Without the style that would keep it in sight.
   TableHead: ({ ref, children }) => <thead ref={ref}>{children}</thead>,
@@ -77,7 +77,7 @@ const PARTS: TableComponents<ModelsTableRow, Pick<ModelsTableProps, 'busyKey'>> 
     <tr
       {...row}
       className={classes(item.deprecatedLocked && styles.locked)}
-      aria-busy={context.busyKey === item.key}
+      aria-busy={context.busy.has(item.key)}
     />
   ),
   /** In the place of the rows out of sight. */

@@ -20,7 +20,7 @@ export function ModelsWeCouldntIdentify() {
   const {
     data: list,
     error,
-    busyKey,
+    busy,
     write,
   } = useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
   const { entries } = useRoutingCatalog();
@@ -28,8 +28,8 @@ export function ModelsWeCouldntIdentify() {
   const [saveError, setSaveError] = useState<(SaveError & { key: string }) | null>(null);
 
   const declare = async (key: string, declaration: Declaration) => {
-    if (busyKey !== null) return;
-    setSaveError(null);
+    if (busy.has(key)) return;
+    setSaveError(held => (held?.key === key ? null : held));
     setNotice(null);
     const reply = await write(
       key,
@@ -64,7 +64,7 @@ export function ModelsWeCouldntIdentify() {
                     key={row.key}
                     row={row}
                     entries={entries}
-                    busy={busyKey === row.key}
+                    busy={busy.has(row.key)}
                     error={saveError?.key === row.key ? saveError : null}
                     onDeclare={declaration => void declare(row.key, declaration)}
                   />

@@ -15,11 +15,11 @@ interface Reply {
 }
 
 interface ModelList<List> extends Read<List> {
-  /** The row that is being written. */
-  busyKey: string | null;
+  /** The rows that are being written. */
+  busy: ReadonlySet<string>;
   /**
    * Ends when the list shows what the box holds. `isDone` finds the change in it, for when the box's reply was lost.
-   * Nothing comes back when another write is under way.
+   * Nothing comes back when the row is being written already.
    */
   write: (
     key: string,
@@ -28,14 +28,16 @@ interface ModelList<List> extends Read<List> {
   ) => Promise<Reply | undefined>;
 }
 
-/** A list that follows the box's models, and takes one write at a time. */
+const NONE: ReadonlySet<string> = new Set();
+
+/** A list that follows the box's models. Each row waits for itself: a write without an answer holds up no other. */
 export function useModelList<List>(key: string, read: () => Promise<List>): ModelList<List> {
   const list = useRead(key, read, {
     remember: true,
     changes: (api, changed) => [api.onModelsUpdated?.(changed)],
   });
-  const [busyKey, setBusyKey] = useState<string | null>(null);
-  const running = useRef(false);
+  const [busy, setBusy] = useState(NONE);
+  const running = useRef(new Set<string>());
   const shown = useRef(false);
   useEffect(() => {
     shown.current = true;
@@ -45,17 +47,16 @@ export function useModelList<List>(key: string, read: () => Promise<List>): Mode
   }, []);
 
   const write: ModelList<List>['write'] = async (key, call, isDone) => {
-    if (running.current) return;
-    running.current = true;
-    setBusyKey(key);
+    if (running.current.has(key)) return;
+    setBusy(new Set(running.current.add(key)));
     const reply = await replyOf(call, list.reload, isDone);
-    running.current = false;
-    setBusyKey(null);
+    running.current.delete(key);
+    setBusy(new Set(running.current));
     if (!shown.current && reply.message && (!reply.ok || reply.retry))
       useStore.getState().pushAppToast({ tone: 'error', message: reply.message });
     return reply;
   };
-  return { ...list, busyKey, write };
+  return { ...list, busy, write };
 }
 
 async function replyOf<List>(

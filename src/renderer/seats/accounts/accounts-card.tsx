@@ -78,7 +78,8 @@ export function AccountsCard() {
     },
     change: (id, { act, isDone, follow }) =>
       turns.run(id, async () => {
-        if (await resource.mutate(act, isDone)) follow?.();
+        const { name } = rows.find(row => row.id === id)!;
+        if (await resource.mutate(`Couldn't change ${name}.`, act, isDone)) follow?.();
         modelsChanged();
       }),
     connecting,

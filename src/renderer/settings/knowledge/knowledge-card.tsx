@@ -33,6 +33,12 @@ const saveSettings = (patch: KnowledgePatch) =>
 export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
   const { data: settings, reload, standIn } = useFirstRead('the knowledge settings', readSettings, POLL_MS);
   const [done, setDone] = useState<string | null>(null);
+  // Another device or an agent may have changed back what it tells of.
+  const [toldOf, setToldOf] = useState(settings);
+  if (toldOf !== settings) {
+    setToldOf(settings);
+    setDone(null);
+  }
   const { run, busy, error } = useAction("Couldn't save", saveSettings, { reload, isDone: holdsPatch });
   const save = useCallback(
     async (patch: KnowledgePatch, doneText: string) => {

@@ -3,7 +3,7 @@ import type { ServerUpdateProgress, UpgradeStatus } from '../../../shared/box-se
 import { installedApi, useApiGeneration } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
-import { messageOf } from '../../rules/failures.ts';
+import { doubtText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { recordOf } from '../../rules/values.ts';
 import {
   type GateView,
@@ -86,7 +86,7 @@ async function request(action: UpgradeAction): Promise<ActionResult> {
     const { ok, error } = recordOf(await ask());
     return { ok: ok === true, error: messageOf(error) };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    return { ok: false, error: isUnanswered(error) ? doubtText() : messageOf(error) };
   }
 }
 
@@ -135,7 +135,8 @@ export function useUpgradeGate(inputs: UpgradeGateInputs): UpgradeGateState {
       const result = await request(action);
       if (!reader.live) return;
       dispatch({ type: 'actionFinished', action, result });
-      if (result.ok) void reader.read(true);
+      // Also after a failure: the box may have begun all the same.
+      void reader.read(true);
     },
     [reader],
   );
