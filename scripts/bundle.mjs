@@ -10,7 +10,7 @@ const from = path => join(root, path);
 /** Holds compiled code, so it stays a package of its own. */
 export const NATIVE_PACKAGE = '@napi-rs/keyring';
 
-const PAGE_SCRIPTS = ['main-world', 'isolated-world', 'frame-world'];
+const PAGE_SCRIPTS = ['main-world', 'isolated-world', 'frame-world', 'frame-main-world'];
 
 /** A script for the page's own worlds: one file, no imports left. */
 const pageScript = (outDir, name) => ({

@@ -96,6 +96,7 @@ class ChromiumDesktop implements DesktopShell, House {
       main: script('main-world.js'),
       isolated: script('isolated-world.js'),
       frame: script('frame-world.js'),
+      frameMain: script('frame-main-world.js'),
     };
     this.installation = release && Installation.around(dirname(scriptFolder), this.run);
     this.updater = this.updaterOf(release);

@@ -247,6 +247,19 @@ test('an answer half typed on a card goes on in the composer when its question o
   await type('after the backfill');
   expect(await field().inputValue()).toBe('On Friday, after the backfill');
 
+  // The agent has it, but the line has lost the box's word of that, and stays bad for a while.
+  await field().fill('');
+  await answerHalf();
+  await type('in the morning');
+  const looks = () => box.calls.filter(({ channel }) => channel === 'opencode:message').length;
+  const looksBefore = looks();
+  box.fail('opencode:message', 'network', 20);
+  const stop = box.intercept('opencode:question-reply', (_, answer) => answer().then(() => null));
+  await press('Enter');
+  await expect.poll(looks).toBeGreaterThan(looksBefore + 20);
+  stop();
+  expect(await field().inputValue()).toBe('');
+
   const { directory } = await answerHalf();
   const { windows } = box.state.projects.find(({ tmuxSession }) => tmuxSession === 'shop')!;
   const window = windows.find(({ name }) => name === 'Invoices')!;

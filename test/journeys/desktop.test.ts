@@ -250,6 +250,11 @@ describe('a window', () => {
     await expect.poll(() => ear()!.evaluate('heard')).toBe('meant');
     await new Promise(resolve => setTimeout(resolve, 300));
     expect(carried).toEqual([]);
+    // Its press lets it call for the focus, and it does.
+    await page.fill('#field', '');
+    await page.click('#field');
+    await page.keyboard.type('hunter2 and some more words', { delay: 50 });
+    expect(await page.inputValue('#field')).toBe('hunter2 and some more words');
     await page.evaluate(() => document.querySelector('#ear')?.remove());
     await page.click('#field');
   });

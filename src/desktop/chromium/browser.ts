@@ -179,21 +179,23 @@ export class Browser {
     }
   }
 
-  /** Runs a script in a world of its own in every frame below a page, those in other processes too. */
-  async enterFrames(session: Session, script: { source: string; worldName: string }): Promise<void> {
+  /** Runs scripts in every frame below a page, those in other processes too: in a named world, or its content's. */
+  async enterFrames(session: Session, scripts: { source: string; worldName?: string }[]): Promise<void> {
     const devTools = this.running?.devTools;
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = devTools?.session(sessionId);
       if (!frame) return;
       // A frame that is held answers nothing, but it takes its orders in turn.
-      void this.enterFrames(frame, script);
+      void this.enterFrames(frame, scripts);
       keepAtItsAddress(frame);
       frame.tell('Runtime.runIfWaitingForDebugger');
     });
     session.on('Target.detachedFromTarget', ({ sessionId }) => devTools?.forget(sessionId));
     await Promise.all([
       session.tell('Page.enable'),
-      session.tell('Page.addScriptToEvaluateOnNewDocument', { ...script, runImmediately: true }),
+      ...scripts.map(script =>
+        session.tell('Page.addScriptToEvaluateOnNewDocument', { ...script, runImmediately: true }),
+      ),
       session.tell('Target.setAutoAttach', { ...HOLD_NEW_TARGETS, filter: [{ type: 'iframe' }] }),
     ]);
   }

@@ -9,7 +9,7 @@ import { Requests, type Site } from './requests.ts';
 
 /** What all windows share. */
 export interface House extends Site {
-  readonly scripts: { main: string; isolated: string; frame: string };
+  readonly scripts: { main: string; isolated: string; frame: string; frameMain: string };
   answer(channel: string, from: ShellWindow, args: unknown[]): unknown;
   userChanged(user: { idle: boolean; locked: boolean }): void;
   readonly watchesUser: boolean;
@@ -99,7 +99,10 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Runtime.addBinding', { name: 'breloSend', executionContextName: WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', script),
-      this.browser.enterFrames(session, { source: scripts.frame, worldName: `${WORLD}-frame` }),
+      this.browser.enterFrames(session, [
+        { source: scripts.frame, worldName: `${WORLD}-frame` },
+        { source: scripts.frameMain },
+      ]),
       this.requests.apply(),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);

@@ -3,6 +3,7 @@ import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import { isUnanswered, messageOf } from '../rules/failures.ts';
 import { type PlaceOrProject, sessionOwners } from '../rules/place.ts';
+import { boxApi } from './api.ts';
 import { useStore } from './store/store.ts';
 
 export interface Created extends PlaceOrProject {
@@ -35,40 +36,65 @@ export interface Wanted {
 /** Those that a creation has led to. */
 const taken = new Set<string | null>();
 
+/** Creations that the box has yet to answer. */
+const awaited = new Set<Promise<unknown>>();
+
+/** Whoever else has made it for a prompt has sent that by now. */
+const isUntouched = (sessionId: string): Promise<boolean> =>
+  boxApi()
+    .opencodeMessages(sessionId, { limit: 1 })
+    .then(
+      messages => messages.length === 0,
+      () => false,
+    );
+
+/** The sessions that the box has made of this wish since `known`, and that nobody uses. */
+async function findMade({ project, windowName, cwd }: Wanted, known: ReadonlyMap<string, unknown>) {
+  await useStore
+    .getState()
+    .refresh()
+    .catch(() => {});
+  const made = useStore.getState().projects.flatMap(({ tmuxSession, windows }) =>
+    windows.flatMap(({ index, name, paneCurrentPath, opencodeSessionId: sessionId }) => {
+      const isNew = sessionId !== null && !known.has(sessionId) && !taken.has(sessionId);
+      const isAsked = name === windowName && paneCurrentPath.endsWith(cwd.replace(/^~/, ''));
+      const isThere = project === undefined || project === tmuxSession;
+      return isNew && isAsked && isThere ? { project: tmuxSession, window: index, sessionId } : [];
+    }),
+  );
+  const untouched = await Promise.all(made.map(({ sessionId }) => isUntouched(sessionId)));
+  return made.filter((_, at) => untouched[at]);
+}
+
 /**
  * Has the box make a session. When its answer is lost, the session is looked for by what was asked: whoever pressed again
  * would get a second one.
  */
 export async function createSession(
-  { project, windowName, cwd }: Wanted,
+  wanted: Wanted,
   create: () => Promise<CreatedSession | Project[]>,
 ): Promise<Created> {
-  const known = new Set(sessionOwners(useStore.getState().projects).keys());
-  const look = async (error: unknown): Promise<Created> => {
-    await useStore
-      .getState()
-      .refresh()
-      .catch(() => {});
-    const made = useStore.getState().projects.flatMap(({ tmuxSession, windows }) =>
-      windows.flatMap(({ index, name, paneCurrentPath, opencodeSessionId: sessionId }) => {
-        const isNew = sessionId !== null && !known.has(sessionId) && !taken.has(sessionId);
-        const isAsked = name === windowName && paneCurrentPath.endsWith(cwd.replace(/^~/, ''));
-        const isThere = project === undefined || project === tmuxSession;
-        return isNew && isAsked && isThere ? { project: tmuxSession, window: index, sessionId } : [];
-      }),
-    );
-    if (made.length !== 1) throw error;
-    return made[0]!;
+  const known = sessionOwners(useStore.getState().projects);
+  const take = (created: Created) => {
+    taken.add(created.sessionId);
+    return created;
   };
-  const created = await create().then(
-    reply => takeCreated(reply, project),
-    error => {
-      if (isUnanswered(error)) return look(error);
-      throw error;
-    },
-  );
-  taken.add(created.sessionId);
-  return created;
+  const answer = create().then(reply => take(takeCreated(reply, wanted.project)));
+  awaited.add(answer);
+  try {
+    return await answer;
+  } catch (error) {
+    if (!isUnanswered(error)) throw error;
+    awaited.delete(answer);
+    // Two prompts that begin with the same word ask for the same, and one's session may be all that there is.
+    await Promise.allSettled(awaited);
+    const [made, ...others] = await findMade(wanted, known);
+    // Another that looked at the same time may have it.
+    if (!made || others.length > 0 || taken.has(made.sessionId)) throw error;
+    return take(made);
+  } finally {
+    awaited.delete(answer);
+  }
 }
 
 function findWindow({ project, window }: PlaceOrProject): ProjectWindow | undefined {

@@ -174,6 +174,31 @@ test.each([
   },
 );
 
+test("a session that was made for another prompt isn't taken for the one whose call was lost", async () => {
+  await openInfra();
+  const begin = (input: string) => open({ project: 'infra' }, { cwd: INFRA, input });
+  const lost = begin('Fix the sums');
+  const slow = box.hold('tmux:new-window', 'replies');
+  const submits = [begin('Fix the search').submit()];
+  await slow.arrived();
+  box.fail('tmux:new-window', 'network', 1);
+  submits.push(lost.submit());
+  await new Promise(resolve => setTimeout(resolve, 200));
+  slow.end();
+  await Promise.all(submits);
+  expect(Object.values(store().autoSubmitPrompts).map(({ text }) => text)).toEqual(['Fix the search']);
+  expect(lost.draft?.input).toBe('Fix the sums');
+
+  // Another device has made one, and written to it.
+  box.intercept('tmux:new-window', async (_, answer) => {
+    await answer();
+    box.agents.ask([...box.state.sessions.values()].at(-1)!, 'Fix the stock');
+    return null;
+  });
+  await lost.submit();
+  expect(lost.draft?.input).toBe('Fix the sums');
+});
+
 test('a prompt that no chat can take stays in the sidebar, and the user hears of it', async () => {
   await openInfra();
   box.answer('tmux:new-window', () => {

@@ -77,7 +77,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
   };
 
   return (
-    <Modal label="Add secret" onDismiss={onClose}>
+    <Modal label="Add secret" onDismiss={onClose} stays={draft.value !== ''}>
       <div className={styles.dialog}>
         <h2>Add secret</h2>
         <div className={styles.scope}>

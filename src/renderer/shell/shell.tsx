@@ -182,7 +182,7 @@ export function Shell() {
           onNewSessionInProject={project => useStore.getState().createDraft({ project })}
           onOpenResumeModal={openResumeModal}
           onOpenCto={overlays.openCto}
-          onLeave={closeModals}
+          onLeave={() => closeModals({ mayLose: true })}
           gated={gate.visible}
           ctoState={ctoState}
           ctoOpen={ctoOpen}

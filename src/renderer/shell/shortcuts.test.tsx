@@ -2,7 +2,7 @@ import { fireEvent, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { projectWindow } from '../../../test/support/projects.ts';
 import { loadSession, reportExplorerWidth } from '../foundation/explorer-layout.ts';
-import { useFocusTrap } from '../foundation/kit/focus-trap.ts';
+import { closeModals, useFocusTrap } from '../foundation/kit/focus-trap.ts';
 import { setRightPanel, shownRightPanel } from '../foundation/right-panel.ts';
 import { setSidebarHidden, useSidebarHidden } from '../foundation/sidebar-hidden.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -93,6 +93,7 @@ describe('under a dialog', () => {
     dialog.setAttribute('aria-modal', 'true');
     onTestFinished(() => dialog.remove());
     renderHook(() => useFocusTrap(dialog, true, onClose));
+    return dialog;
   };
 
   test.each([
@@ -115,11 +116,16 @@ describe('under a dialog', () => {
     expect([shownRightPanel('s1'), renderHook(useSidebarHidden).result.current]).toEqual(['none', false]);
   });
 
-  test('one that has to stay keeps its user there', () => {
-    cover();
+  test('one that has to stay keeps its user there, until something comes before everything else', () => {
+    const dialog = cover();
     listen();
     press('ctrl+n');
+    dialog.remove();
+    cover(note('closed')).dataset.stays = '';
+    press('ctrl+n');
     expect(calls).toEqual([]);
+    closeModals({ mayLose: true });
+    expect(calls).toEqual(['closed']);
   });
 
   test('the search closes by the key that has opened it', () => {

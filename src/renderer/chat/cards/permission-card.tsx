@@ -35,8 +35,11 @@ function subjectOf({ metadata, patterns }: PermissionRequest): string | undefine
 
 const permissionDescription = (perm: PermissionRequest): string => subjectOf(perm) ?? perm.permission;
 
-/** A long command scrolls, so that the buttons below it stay in sight. */
-const COMMAND_MAX_HEIGHT = 'max(38px, 30vh - 170px)';
+/**
+ * A long command scrolls, so that the buttons below it stay in sight. In a low window they give way instead: whoever
+ * reaches them has come past the command, and half a line shows that it goes on.
+ */
+const COMMAND_MAX_HEIGHT = 'max(4.5lh + 10px, 30vh - 170px)';
 
 interface PermissionCardProps {
   perm: PermissionRequest;

@@ -113,14 +113,22 @@ export const makePermissionReplyHandler =
 /** So often the question's call is looked at, since the agent writes down its answer a little after it has come. */
 const LOOKS = 4;
 const LOOK_EVERY_MS = 500;
+/** On a line that has just lost an answer, looks may fail for a while. They tell nothing. */
+const FAILED_LOOKS = 60;
 
 /** The box's word of an answer may be lost, and the answer have arrived: the call that has asked tells what it was given. */
 async function hasArrived({ tool, sessionID }: QuestionRequest, answers: string[][]): Promise<boolean> {
-  for (let look = 0; tool?.messageID && look < LOOKS; look += 1) {
-    if (look > 0) await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
+  let [looks, failed] = [0, 0];
+  while (tool?.messageID && looks < LOOKS && failed < FAILED_LOOKS) {
+    if (looks + failed > 0) await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
     const message = await boxApi()
       .opencodeMessage(sessionID, tool.messageID)
-      .catch(() => null);
+      .catch(() => undefined);
+    if (message === undefined) {
+      failed += 1;
+      continue;
+    }
+    looks += 1;
     const call = listOf(message?.parts).find(part => part?.type === 'tool' && part.callID === tool.callID);
     const state = (call?.type === 'tool' && call.state) || {};
     if (state.status === 'error') return false;

@@ -8,7 +8,7 @@ interface ConnectDialogProps {
 }
 
 export const ConnectDialog = ({ open, onClose, onConnected }: ConnectDialogProps) => (
-  <Modal size="sm" padded={false} label="Connect GitHub" open={open} onDismiss={onClose}>
+  <Modal size="sm" padded={false} label="Connect GitHub" open={open} onDismiss={onClose} stays>
     <ConnectGithubPanel
       onCancel={onClose}
       onConnected={() => {

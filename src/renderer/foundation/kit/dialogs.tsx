@@ -5,7 +5,7 @@ import { Button, type ButtonTone } from './buttons.tsx';
 import { classes } from './classes.ts';
 import { useClickBeside } from './click-beside.ts';
 import styles from './dialogs.module.css';
-import { useFocusTrap } from './focus-trap.ts';
+import { STAYS, useFocusTrap } from './focus-trap.ts';
 import { MOTION_BASE, MOTION_EASE, MOTION_FAST } from './motion.ts';
 
 interface ModalProps {
@@ -17,6 +17,8 @@ interface ModalProps {
   onDismiss?: () => void;
   /** Only the click does. */
   ignoresEscape?: boolean;
+  /** Keys that lead elsewhere don't close it: what is under way in it would be lost. */
+  stays?: boolean;
   /** The dialog's accessible name. */
   label: string;
   /** Owners keep the modal mounted and switch this, so that it can play its end. */
@@ -33,6 +35,7 @@ function ModalLayer({
   tall,
   onDismiss,
   ignoresEscape,
+  stays,
   label,
   children,
 }: ModalProps) {
@@ -67,6 +70,7 @@ function ModalLayer({
         role="dialog"
         aria-modal="true"
         aria-label={label}
+        {...(stays && STAYS)}
         className={classes(styles.panel, styles[size], padded && styles.padded, tall && styles.tall)}
         initial={{ opacity: 0, scale: 0.98 }}
         animate={{ opacity: 1, scale: 1 }}

@@ -18,17 +18,20 @@ const openModals = (): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(MODAL)].filter(modal => !modal.closest('[data-closing]'));
 export const topModal = (): HTMLElement | undefined => openModals().at(-1);
 
+/** Marks one that only its user may close, since what is under way in it would be lost. */
+export const STAYS = { 'data-stays': '' };
+
 const closers = new WeakMap<Element, () => void>();
 
 /**
  * For whoever goes elsewhere by a key: nothing may go on unseen beneath a dialog or a palette, so each closes, as by
- * Escape. False when one has to stay.
+ * Escape. False when one has to stay. `mayLose` is for what comes before everything else.
  */
-export const closeModals = (): boolean =>
+export const closeModals = ({ mayLose = false } = {}): boolean =>
   openModals()
     .reverse()
     .every(modal => {
-      const close = closers.get(modal);
+      const close = mayLose || !modal.matches('[data-stays]') ? closers.get(modal) : undefined;
       close?.();
       return close !== undefined;
     });

@@ -12,7 +12,7 @@ export function ResignSeatFlow({ onDone, onCancel, ...target }: ResignTarget & S
   const title = `Sign ${seatLabel} back in`;
   const whose = `${accountLabel ? `${accountLabel} · ` : ''}${email || 'email unknown'}`;
   return (
-    <Modal size="lg" label={title} onDismiss={cancel}>
+    <Modal size="lg" label={title} onDismiss={cancel} stays>
       <FlowFrame inDialog title={title} note={whose} kind={phase.kind} closeLabel="Cancel" onClose={cancel}>
         {phase.kind !== 'done' && phase.kind !== 'failed' && (
           <p className={looks.faint}>

@@ -29,7 +29,7 @@ export function UpgradeGate({ view, onUpgradeBox, onRetry, onRollback }: Upgrade
   const [askingRollback, setAskingRollback] = useState(false);
   const [download, setDownload] = useState<'idle' | 'opening' | 'opened'>('idle');
   // Whatever was open would stay above it.
-  useEffect(() => void closeModals(), []);
+  useEffect(() => void closeModals({ mayLose: true }), []);
 
   const openDownload = async () => {
     setDownload('opening');
