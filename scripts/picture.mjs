@@ -1,7 +1,7 @@
 // Takes the README's picture: the real window, showing the demo.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -24,15 +24,15 @@ const env = {
 };
 const client = spawn(process.execPath, [join(root, 'dist/host/main.js'), '--demo'], { env });
 try {
-  await sleep(4000);
-  const [port] = readFileSync(join(home, 'brelo-dev/browser/DevToolsActivePort'), 'utf8').split('\n');
+  const note = join(home, 'brelo-dev/browser/DevToolsActivePort');
+  while (!existsSync(note) && client.exitCode === null) await sleep(100);
+  await sleep(2000);
+  const [port] = readFileSync(note, 'utf8').split('\n');
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const [page] = browser.contexts()[0].pages();
   await page.setViewportSize({ width: 1400, height: 800 });
   await page.emulateMedia({ colorScheme: 'dark' });
   await page.getByText('resolveInHome').first().waitFor();
-  await page.getByText('Read a file, edited a file').click();
-  await page.getByText('Edit', { exact: true }).click();
   await page.mouse.move(0, 0);
   await sleep(1000);
   await page.screenshot({ path: join(root, 'docs/window.png') });

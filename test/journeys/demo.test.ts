@@ -92,10 +92,7 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
     await page.waitForFunction(() => __breloDemoStream.served);
     await shown('Add the export endpoint');
   },
-  artifacts: async () => {
-    await press(/artifacts/i);
-    await shown('composer-v2');
-  },
+  artifacts: () => page.getByRole('tab', { name: /^Files/ }).waitFor(),
   routines: async () => {
     await page.getByLabel('Open Routines').click();
     await shown('Needs you');
@@ -103,6 +100,7 @@ const SCENARIOS: Record<DemoState, () => Promise<unknown>> = {
   'routines-chat': () => page.locator('[data-message-id]').first().waitFor(),
   explorer: async () => {
     await shown('resolveInHome');
+    await shown('The rule is that of the peek route');
     await page.locator('a', { hasText: 'docs/peek-scope.md' }).click();
     await shown('One scope for peek and download');
   },

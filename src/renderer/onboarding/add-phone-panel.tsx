@@ -50,7 +50,7 @@ export function AddPhonePanel() {
   return (
     <div className={styles.panel}>
       <p>Add a phone. Point its camera at this code — it refreshes on its own every five minutes.</p>
-      {pairing === null && <p className={styles.note}>Generating pairing code…</p>}
+      {pairing === null && <p className={styles.placeholder}>Generating pairing code…</p>}
       {pairing && 'error' in pairing && <ErrorLine message={pairing.error} />}
       {minted && (
         <div className={styles.pairing}>

@@ -10,6 +10,7 @@ import { failureText } from '../../rules/failures.ts';
 import { attempt } from '../attempt.ts';
 import { useAdoptingRead } from '../budget/use-adopting-read.ts';
 import { Section } from '../frame.tsx';
+import panel from '../panel.module.css';
 import { type EvidenceProps, FactRow } from './fact-row.tsx';
 import styles from './page.module.css';
 import { ChipRow, Faint, LoadMore, Page, Unread } from './page.tsx';
@@ -164,7 +165,12 @@ function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) 
                   >
                     Wrong?
                   </Button>
-                  <Button tone="ghost" size="sm" onClick={() => pin({ project, factId: fact.id })}>
+                  <Button
+                    tone="ghost"
+                    size="sm"
+                    hook={panel.flushEnd}
+                    onClick={() => pin({ project, factId: fact.id })}
+                  >
                     Pin
                   </Button>
                 </div>
@@ -193,7 +199,7 @@ function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) 
                 >
                   Supersede
                 </Button>
-                <Button tone="ghost" size="sm" onClick={() => closeEditor()}>
+                <Button tone="ghost" size="sm" hook={panel.flushEnd} onClick={() => closeEditor()}>
                   Cancel
                 </Button>
               </div>

@@ -11,6 +11,7 @@ import { useAction } from '../../foundation/use-action.ts';
 import { type Read, useRead } from '../../foundation/use-read.ts';
 import { attempt } from '../attempt.ts';
 import { Section } from '../frame.tsx';
+import panel from '../panel.module.css';
 import styles from './page.module.css';
 import { Faint, Page, Unread } from './page.tsx';
 import { SkillRow } from './skill-row.tsx';
@@ -133,6 +134,7 @@ function Inference({ inference, reload }: Reload & { inference: ProfileRender['s
       <Button
         tone="danger"
         size="sm"
+        hook={panel.flushEnd}
         title="Delete this inference (90-day suppression)"
         ariaDisabled={suppress.busy}
         onClick={() => suppress.run()}

@@ -34,6 +34,9 @@ export function useGroupExpanded(id: string | undefined): [open: boolean, toggle
   return [isOpen, toggle];
 }
 
+/** Calls whose cards are first drawn open. */
+export const openAtFirst = new Set<string>();
+
 interface ToolActivityListProps {
   group: ToolGroup;
   showThinking: boolean;
@@ -49,9 +52,8 @@ export const ToolActivityList = memo(function ToolActivityList({
       {items.map(part => {
         if (part.type === 'patch') return <PatchCard key={part.id} part={part} />;
         if (part.type !== 'tool') return null;
-        return (
-          <ToolCall key={part.id} part={part} verbose={showThinking} defaultExpanded={view.calls === 1} />
-        );
+        const isOpenAtFirst = view.calls === 1 || openAtFirst.has(part.id);
+        return <ToolCall key={part.id} part={part} verbose={showThinking} defaultExpanded={isOpenAtFirst} />;
       })}
     </div>
   );
