@@ -88,3 +88,10 @@ test('beside the artifacts the composer is whole, and a wide table breaks no fig
   await expect.poll(() => page.getByRole('cell', { name: '41000' }).evaluate(linesOf)).toBe(1);
   await expectInSight(button(/suggest$/));
 });
+
+test('the CTO can be reached whole beside the artifacts', async () => {
+  await button('Open the CTO overview').click();
+  await expectInSight(button('Dashboard'));
+  await button('Dashboard').click();
+  await expectInSight(button('Open CTO settings & health'));
+});

@@ -9,6 +9,7 @@ import { ConfirmInline } from '../foundation/kit/confirm-inline.tsx';
 import { Field } from '../foundation/kit/form.tsx';
 import { MetaBadge } from '../foundation/kit/labels.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
+import { takeKeys } from '../foundation/kit/take-focus.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
 import { CardAddForm } from './card-add-form.tsx';
 import { Hint, RowActions, useFocusBack } from './parts.tsx';
@@ -56,7 +57,12 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
   const visible = secrets?.filter(secret => secret.id === editingId || matchesQuery(secret, query));
 
   return (
-    <section className={classes(props.className, styles.card)} aria-label="Secrets">
+    <section
+      ref={takeKeys}
+      tabIndex={-1}
+      className={classes(props.className, styles.card)}
+      aria-label="Secrets"
+    >
       <div className={styles.head}>
         <KeyRound size={14} />
         <p>

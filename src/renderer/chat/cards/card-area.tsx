@@ -56,6 +56,8 @@ export function useKeysIntoCards(composer: ComposerController): void {
       event.preventDefault();
       card.focus({ preventScroll: true });
       card.scrollIntoView({ block: 'nearest' });
+      // One that is higher than its room is read from the top.
+      card.firstElementChild?.scrollIntoView({ block: 'nearest' });
     };
     const onTab = (event: globalThis.KeyboardEvent) => {
       if (!isPlain(event, 'Tab') || event.defaultPrevented) return;

@@ -11,6 +11,7 @@ import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { takeKeys } from '../../foundation/kit/take-focus.ts';
 import { late } from '../../foundation/late.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -76,7 +77,7 @@ function ResourceCard<Entry extends { id: string }>(props: ResourceCardProps<Ent
   const { icon: Icon, title, empty, row, resource, onClose } = props;
   const { entries, error } = resource;
   return (
-    <section className={classes(frame.frame, styles.card)} aria-label={title}>
+    <section ref={takeKeys} tabIndex={-1} className={classes(frame.frame, styles.card)} aria-label={title}>
       <div className={styles.head}>
         <Icon size={14} />
         <p>

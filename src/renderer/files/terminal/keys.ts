@@ -26,6 +26,8 @@ export function terminalKeyAction(
   // To any other program it is Escape and Enter: an editor would leave its writing.
   if (runsAgent && key === 'Enter' && shiftKey && !metaKey && !ctrlKey && !altKey) return 'new-line';
   if (terminalPassesSidebarKey(press, isMac)) return 'leave-to-page';
+  // They step from session to session, and would end at the first terminal on their way.
+  if ((ctrlKey || metaKey) && altKey && !shiftKey && /^Arrow(Up|Down)$/.test(key)) return 'leave-to-page';
   const shortcut = terminalShortcut(press, isMac);
   return shortcut === 'copy' && !hasSelection ? undefined : shortcut;
 }

@@ -10,6 +10,8 @@ test.each([
   ['Shift+Cmd+Enter', 'mac, agent', undefined],
   ['Cmd+b', 'mac', 'leave-to-page'],
   ['Ctrl+b', 'pc', undefined],
+  ['Ctrl+Alt+ArrowDown', 'pc', 'leave-to-page'],
+  ['Ctrl+ArrowDown', 'pc', undefined],
   ['Cmd+c', 'mac, selected', 'copy'],
   ['Cmd+c', 'mac', undefined],
   ['Ctrl+c', 'pc, selected', undefined],

@@ -80,3 +80,8 @@ export function isSomebodyInMidText(wordsCount = true): boolean {
 export function takeFocus(element: HTMLElement | null): void {
   if (element && !isSomebodyWriting()) element.focus();
 }
+
+/** For the ref of a card that a button far from it has opened: whoever pressed that by a key goes on in the card. */
+export function takeKeys(card: HTMLElement | null): void {
+  if (document.activeElement?.matches('button:focus-visible')) card?.focus();
+}

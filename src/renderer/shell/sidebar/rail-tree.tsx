@@ -57,7 +57,7 @@ export function RailTree({
   const { projects, pinnedRows, pinnedIds, groups, collapsed, focusedKey } = rail;
   const { containerProps, glide } = useRailGlide();
   const tree = useRef<HTMLDivElement>(null);
-  const keyProps = useRailKeys({ container: tree, rail, actions, isRenaming });
+  const { focusProps, keyProps } = useRailKeys({ container: tree, rail, actions, isRenaming });
   const loaded = useStore(state => state.loaded);
   const activeProjectName = useStore(state => state.activeProjectName);
   const activePinId = useActivePinId();
@@ -117,11 +117,11 @@ export function RailTree({
   };
 
   return (
-    <div className={styles.rail} data-density="comfortable" {...containerProps}>
+    <div className={styles.rail} data-density="comfortable" {...containerProps} {...keyProps}>
       {glide}
       {children}
       <RailCreateRow label="New workspace" shortcut={`${MOD_KEY}N`} onClick={onNewProject} />
-      <div ref={tree} role="tree" aria-label="Sessions" className={styles.tree} tabIndex={-1} {...keyProps}>
+      <div ref={tree} role="tree" aria-label="Sessions" className={styles.tree} tabIndex={-1} {...focusProps}>
         <Drafts project={null} />
         {loaded && projects.length === 0 && (
           <p className={styles.empty}>No projects yet. Click + or press {MOD_KEY}N.</p>

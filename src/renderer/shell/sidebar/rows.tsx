@@ -101,6 +101,7 @@ export const WindowRow = memo(function WindowRow({
       title={hinted('Double-click to rename', hint)}
       selected={isActive}
       aria-selected={isActive}
+      data-nav-row=""
       tabIndex={tabStop(focused)}
       onClick={() => actions.activateWindow(place)}
       onRename={() => actions.startRename(place, window.name)}
@@ -138,6 +139,7 @@ export const JobChildRow = memo(function JobChildRow({
       selected={isActive}
       aria-selected={isActive}
       aria-level={2}
+      data-nav-row=""
       tabIndex={tabStop(focused)}
       onClick={() => actions.activateWindow(placeOf({ project, window }))}
       onRequestDelete={() => actions.requestClose(placeOf({ project, window }))}
@@ -196,6 +198,7 @@ export const VirtualRow = memo(function VirtualRow({
       aria-level={child ? 2 : undefined}
       aria-busy={opening || undefined}
       aria-disabled={opening || undefined}
+      data-nav-row=""
       tabIndex={tabStop(focused)}
       onClick={opening ? undefined : () => actions.openVirtual(project, node)}
     />
@@ -298,6 +301,7 @@ export const GroupHeader = memo(function GroupHeader({
       role="treeitem"
       className={classes(styles.row, styles.group, isProjectActive && styles.active)}
       aria-expanded={!isCollapsed}
+      data-nav-row=""
       tabIndex={tabStop(focused)}
       onClick={() => actions.toggleCollapse(name)}
     >

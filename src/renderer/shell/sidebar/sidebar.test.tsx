@@ -133,6 +133,18 @@ describe('keyboard', () => {
     expect(screen.getAllByRole('treeitem').filter(item => item.tabIndex === 0)).toHaveLength(1);
   });
 
+  test.each([
+    ['New workspace', '{ArrowDown}', 'logs'],
+    ['Pin api', '{ArrowDown}', 'build'],
+    ['Pin api', '{ArrowUp}', 'app'],
+    ['Open Routines', '{ArrowUp}', 'site'],
+  ])('from the button "%s" %s leads to the row %s', async (button, pressed, name) => {
+    open();
+    act(() => screen.getByRole('button', { name: new RegExp(`^${button}`) }).focus());
+    await userEvent.keyboard(pressed);
+    expect(focused()).toBe(name);
+  });
+
   test('Enter opens a session; the box hears of it only within the project in view', async () => {
     open();
     await keys('{ArrowUp}{Enter}');

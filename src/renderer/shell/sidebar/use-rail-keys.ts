@@ -46,6 +46,17 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
     else actions.requestClose({ project: project.tmuxSession, window: window?.index });
   };
 
+  const leaveButton = (button: Element, down: boolean) => {
+    const rows = [...(container.current?.querySelectorAll<HTMLElement>('[data-nav-row]') ?? [])];
+    const isAbove = (row: Element) =>
+      row.contains(button) || row.compareDocumentPosition(button) === Node.DOCUMENT_POSITION_FOLLOWING;
+    const above = rows.filter(isAbove).length;
+    const isInRow = rows.some(row => row.contains(button));
+    const next = down ? above % rows.length : above - (isInRow ? 2 : 1);
+    rail.focusAt(next);
+    rows.at(next)?.focus();
+  };
+
   const keys = new Map([
     ['ArrowDown', () => rail.moveFocus(1)],
     ['ArrowUp', () => rail.moveFocus(-1)],
@@ -62,15 +73,23 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
   ]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, metaKey, ctrlKey, target } = event;
-    // Buttons in the rail have keys of their own.
-    if ((target as Element).closest('button')) return;
+    const { key, metaKey, ctrlKey, altKey, target } = event;
+    // Buttons in the rail have keys of their own. Only the arrows do nothing on one, and nothing else leads to the rows.
+    const button = (target as Element).closest('button');
+    if (button) {
+      const isPlain = !metaKey && !ctrlKey && !altKey;
+      if (isPlain && (key === 'ArrowDown' || key === 'ArrowUp')) {
+        event.preventDefault();
+        leaveButton(button, key === 'ArrowDown');
+      }
+      return;
+    }
     const act = keys.get(key) ?? ((metaKey || ctrlKey) && keys.get(`Mod+${key}`));
     if (!act) return;
     event.preventDefault();
     act();
   };
-  return { ...focusProps, onKeyDown };
+  return { focusProps, keyProps: { onKeyDown } };
 }
 
 /** The document's focus goes where the focus key rests, and comes back when the row or field that had it is gone. */

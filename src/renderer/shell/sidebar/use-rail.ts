@@ -80,6 +80,7 @@ export function useRail() {
     focusedRow: focusedKey === null ? null : rowAt(projects, model, focusedKey),
     focusFirst: () => setFocusedKey(navKeys[0] ?? null),
     focusLast: () => setFocusedKey(navKeys.at(-1) ?? null),
+    focusAt: (index: number) => setFocusedKey(navKeys.at(index) ?? null),
     moveFocus: (step: 1 | -1) =>
       setFocusedKey(
         navKeys[moveMenuHighlight(navKeys.indexOf(focusedKey ?? ''), step, navKeys.length)] ?? null,

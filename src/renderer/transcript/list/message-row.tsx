@@ -136,8 +136,10 @@ function TurnFooter({ messageId, turn, truncation }: TurnFooterProps) {
       {durationMs !== null && (
         <>
           <BreloMark />
-          {pastVerbFor(verbSeedId ?? messageId)} for {formatDuration(durationMs)}
-          {tokens ? ` · ${formatTokens(tokens)}` : ''}
+          <span className={styles.worked}>
+            {pastVerbFor(verbSeedId ?? messageId)} for {formatDuration(durationMs)}
+            {tokens ? ` · ${formatTokens(tokens)}` : ''}
+          </span>
         </>
       )}
       {durationMs !== null && truncation && <i>·</i>}
