@@ -89,7 +89,7 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   await expectAccessible(page);
 });
 
-test('an unknown model is identified by keyboard, and keeps its form when the price is refused', async () => {
+test('an unknown model is identified by keyboard, and keeps its form when the price is refused or the page is left', async () => {
   const { page, box } = window;
   box.state.access.endpoints[0]!.enabledModels.push('mystery-9b');
   await openAnew();
@@ -99,6 +99,7 @@ test('an unknown model is identified by keyboard, and keeps its form when the pr
   await button('Save').click();
   await shown("A price can't be negative.");
   await page.getByLabel('Custom input cost').fill('0.6');
+  await openAnew();
   await button('Save').click();
   await shown('Auto can now use');
   expect([...box.state.modelCards.declared.values()]).toMatchObject([

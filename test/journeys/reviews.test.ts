@@ -73,6 +73,13 @@ async function openReview() {
   await button('Review changes').click();
 }
 
+test('whoever asks for the review by a key goes on in it', async () => {
+  await visit('Rotate database keys');
+  await button(/^Pull request #/).press('Enter');
+  await button('Review changes').press('Enter');
+  await client.page.locator(':focus').filter({ hasText: 'services/billing/routes.ts' }).waitFor();
+});
+
 test('a verdict reaches the pull request that is on show, whatever the agent has checked out since', async () => {
   const { page } = client;
   await openReview();

@@ -16,11 +16,13 @@ interface GroupCardProps extends Holder {
   danger?: boolean;
   /** It belongs under the heading of the card above. */
   joined?: boolean;
+  /** Its parts already read. */
+  hidden?: boolean;
 }
 
 /** In an error boundary, so that a failure inside leaves the rest of the page. */
-export const GroupCard = ({ title, danger, joined, children }: GroupCardProps) => (
-  <section className={classes(joined && styles.joined)}>
+export const GroupCard = ({ title, danger, joined, hidden, children }: GroupCardProps) => (
+  <section className={classes(joined && styles.joined)} hidden={hidden}>
     {title && <Eyebrow>{title}</Eyebrow>}
     <Card danger={danger}>
       <div className={styles.stack}>

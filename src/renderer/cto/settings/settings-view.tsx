@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import type { CalibrationTable } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { useFirstReads } from '../../foundation/use-first-reads.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { CTO_WORK_TYPES } from '../budget/spent-words.ts';
 import { BackgroundStatusLine } from '../budget/status-line.tsx';
@@ -44,6 +45,7 @@ export function SettingsView({ paused, pausedAt, onBack, ...open }: SettingsView
   const { state, refresh } = useBackgroundStatus(true);
   const { settings, save } = config;
   const reads = [config, health, quota, usage];
+  const isWhole = useFirstReads([...reads, { loading: state.kind === 'loading' }]);
   const load = {
     error: reads.find(read => read.error)?.error ?? null,
     reload: () => Promise.all(reads.map(read => read.reload())),
@@ -55,54 +57,60 @@ export function SettingsView({ paused, pausedAt, onBack, ...open }: SettingsView
       onBack={onBack}
     >
       {paused && <PausedBanner pausedAt={pausedAt} />}
-      {settings ? (
+      {isWhole ? (
         <>
-          <Behavior settings={settings} save={save} paused={paused}>
-            <BackgroundStatusLine
+          {settings ? (
+            <>
+              <Behavior settings={settings} save={save} paused={paused}>
+                <BackgroundStatusLine
+                  state={state}
+                  onRetry={refresh}
+                  subject="The CTO"
+                  share={{ workTypes: CTO_WORK_TYPES, noun: 'CTO work' }}
+                />
+              </Behavior>
+              <Reporting settings={settings} save={save} />
+            </>
+          ) : (
+            <Unread what="the CTO settings" {...load} />
+          )}
+          <Calibration table={health.data?.calibration ?? null} />
+          {settings && load.error && <Unread what="everything" {...load} />}
+          <Section title="Health">
+            <dl className={styles.health}>
+              {healthRows(health.data?.stats).map(({ id, label, text, ready }) => (
+                <div key={id}>
+                  <dt>{label}</dt>
+                  <dd className={ready ? styles.figure : styles.collecting}>{text}</dd>
+                </div>
+              ))}
+            </dl>
+          </Section>
+          {settings && (
+            <TonightBudgetCard
+              tier={settings.ctoTier ?? 'low'}
+              overnightOn={settings.ctoOvernight === true}
               state={state}
               onRetry={refresh}
-              subject="The CTO"
-              share={{ workTypes: CTO_WORK_TYPES, noun: 'CTO work' }}
+              budget={quota.data}
+              snapshots={usage.data}
             />
-          </Behavior>
-          <Reporting settings={settings} save={save} />
+          )}
+          <Section title="Internals">
+            {INTERNALS.map(([opener, title, text]) => (
+              <button key={opener} type="button" className={styles.link} onClick={() => open[opener]()}>
+                <span>
+                  <b>{title}</b>
+                  <small>{text}</small>
+                </span>
+                <ChevronRight size={14} aria-hidden="true" />
+              </button>
+            ))}
+          </Section>
         </>
       ) : (
-        <Unread what="the CTO settings" {...load} />
+        <Faint>Loading…</Faint>
       )}
-      <Calibration table={health.data?.calibration ?? null} />
-      {settings && load.error && <Unread what="everything" {...load} />}
-      <Section title="Health">
-        <dl className={styles.health}>
-          {healthRows(health.data?.stats).map(({ id, label, text, ready }) => (
-            <div key={id}>
-              <dt>{label}</dt>
-              <dd className={ready ? styles.figure : styles.collecting}>{text}</dd>
-            </div>
-          ))}
-        </dl>
-      </Section>
-      {settings && (
-        <TonightBudgetCard
-          tier={settings.ctoTier ?? 'low'}
-          overnightOn={settings.ctoOvernight === true}
-          state={state}
-          onRetry={refresh}
-          budget={quota.data}
-          snapshots={usage.data}
-        />
-      )}
-      <Section title="Internals">
-        {INTERNALS.map(([opener, title, text]) => (
-          <button key={opener} type="button" className={styles.link} onClick={() => open[opener]()}>
-            <span>
-              <b>{title}</b>
-              <small>{text}</small>
-            </span>
-            <ChevronRight size={14} aria-hidden="true" />
-          </button>
-        ))}
-      </Section>
     </Page>
   );
 }

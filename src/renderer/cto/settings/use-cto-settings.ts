@@ -56,5 +56,5 @@ export function useCtoSettings() {
   }
 
   const settings: CtoSettings | null = read.data && layOver(read.data, changes);
-  return { settings, save, error: read.error, reload: read.reload };
+  return { settings, save, loading: read.loading, error: read.error, reload: read.reload };
 }

@@ -29,6 +29,8 @@ interface ContentsProps {
   cwd: string;
   open: boolean;
   mode: PanelMode;
+  /** Another one each time that a button elsewhere has asked for the review. */
+  reviewCall: object | null;
   onModeChange: (mode: PanelMode) => void;
 }
 
@@ -54,7 +56,7 @@ export function ArtifactsPanel({ slidesIn, ...contents }: ContentsProps & { slid
   );
 }
 
-const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsProps) => {
+const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }: ContentsProps) => {
   const [tab, setTab] = useState<ArtifactKind>('link');
   const [searching, setSearching] = useState(false);
   const [query, setQuery] = useState('');
@@ -106,7 +108,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, onModeChange }: ContentsPro
       {hasReview && (
         <div className={styles.review} hidden={!reviewing}>
           <ErrorBoundary data={[cwd, mode]}>
-            <BranchReview sessionId={sessionId} cwd={cwd} shown={reviewing && open} />
+            <BranchReview sessionId={sessionId} cwd={cwd} shown={reviewing && open} call={reviewCall} />
           </ErrorBoundary>
         </div>
       )}

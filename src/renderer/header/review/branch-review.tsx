@@ -5,6 +5,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ReviewTarget } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { takeKeys } from '../../foundation/kit/take-focus.ts';
 import { usePageEvent } from '../../foundation/page-events.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { textIn } from '../../rules/values.ts';
@@ -23,9 +24,11 @@ interface BranchReviewProps {
   sessionId: string;
   cwd: string;
   shown: boolean;
+  /** Another one each time that a button elsewhere has asked for it. */
+  call: object | null;
 }
 
-export function BranchReview({ sessionId, cwd, shown }: BranchReviewProps) {
+export function BranchReview({ sessionId, cwd, shown, call }: BranchReviewProps) {
   const { data, error, reload } = useRead(
     shown && cwd ? `the pull request of ${cwd}` : null,
     () => pullRequestOf(cwd),
@@ -43,15 +46,9 @@ export function BranchReview({ sessionId, cwd, shown }: BranchReviewProps) {
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another pull request is what there is to follow.
   useEffect(follow, [data]);
-  if (!target) {
-    return (
-      <div className={styles.pane}>
-        <div className={styles.body}>
-          {error || !cwd ? <NoDiff onRetry={() => void reload()} /> : <LoadingDiff />}
-        </div>
-      </div>
-    );
-  }
+  useEffect(() => {
+    if (call) takeKeys(own.current!.querySelector(`.${styles.body}`));
+  }, [call]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only hears that the focus moves.
     <div
@@ -60,7 +57,15 @@ export function BranchReview({ sessionId, cwd, shown }: BranchReviewProps) {
       onFocus={() => setTimeout(follow)}
       onBlur={() => setTimeout(follow)}
     >
-      <ReviewPane sessionId={sessionId} target={target} shown={shown} />
+      {target ? (
+        <ReviewPane sessionId={sessionId} target={target} shown={shown} />
+      ) : (
+        <div className={styles.pane}>
+          <div tabIndex={-1} className={styles.body}>
+            {error || !cwd ? <NoDiff onRetry={() => void reload()} /> : <LoadingDiff />}
+          </div>
+        </div>
+      )}
     </div>
   );
 }

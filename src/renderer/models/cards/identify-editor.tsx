@@ -8,6 +8,7 @@ import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { Checkbox, Field, LABEL_CLS } from '../../foundation/kit/form.tsx';
 import { MenuOption } from '../../foundation/kit/menu.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { useWriting } from '../../foundation/writing.ts';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import styles from './cards.module.css';
 
@@ -25,7 +26,27 @@ const CACHING = [
   { value: 'custom', label: 'Custom' },
 ] as const;
 
+interface Writing extends Omit<DeclareForm, 'catalogId' | 'price'> {
+  selected: CatalogueEntry | null;
+  price: DeclareForm['price'] | null;
+}
+
+const UNTOUCHED: Writing = {
+  selected: null,
+  price: null,
+  costIn: '',
+  costOut: '',
+  caching: 'none',
+  reads: true,
+  writes: true,
+};
+
+/** Where `writing.ts` keeps what is being said about this model of an endpoint. */
+export const identityPlace = (key: string): string => `identity of ${key}`;
+
 interface IdentifyEditorProps {
+  /** From `identityPlace`. */
+  place: string;
   entries: CatalogueEntry[];
   initial: CatalogueEntry | null;
   busy: boolean;
@@ -34,17 +55,18 @@ interface IdentifyEditorProps {
   onCancel?: () => void;
 }
 
-export function IdentifyEditor({ entries, initial, busy, error, onSave, onCancel }: IdentifyEditorProps) {
-  const [selected, setSelected] = useState(initial);
-  const [price, setPrice] = useState<DeclareForm['price'] | null>(null);
-  const [form, setForm] = useState<Omit<DeclareForm, 'catalogId' | 'price'>>({
-    costIn: '',
-    costOut: '',
-    caching: 'none',
-    reads: true,
-    writes: true,
-  });
-  const change = (fields: Partial<typeof form>) => setForm({ ...form, ...fields });
+export function IdentifyEditor({
+  place,
+  entries,
+  initial,
+  busy,
+  error,
+  onSave,
+  onCancel,
+}: IdentifyEditorProps) {
+  const writing = useWriting(place, { ...UNTOUCHED, selected: initial });
+  const { selected, price, ...form } = writing.value;
+  const change = (fields: Partial<Writing>) => writing.change({ ...writing.value, ...fields });
   const isPriced =
     price === 'free' ||
     (price === 'custom' &&
@@ -57,12 +79,12 @@ export function IdentifyEditor({ entries, initial, busy, error, onSave, onCancel
 
   return (
     <div className={styles.identify}>
-      <ModelSearch entries={entries} selected={selected} onSelect={setSelected} />
+      <ModelSearch entries={entries} selected={selected} onSelect={selected => change({ selected })} />
       {errorAt('catalogId')}
       {selected?.description && <p className={styles.help}>{selected.description}</p>}
       <span className={LABEL_CLS}>Costs here</span>
       <div className={styles.inputs}>
-        <ChipGroup label="Costs here" options={PRICES} value={price} onChange={setPrice} />
+        <ChipGroup label="Costs here" options={PRICES} value={price} onChange={price => change({ price })} />
         {price === 'custom' && (
           <>
             <Field

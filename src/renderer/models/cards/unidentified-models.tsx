@@ -1,7 +1,7 @@
 /** Models of custom endpoints that the box can't place in the catalogue. Auto passes them over until the user has. */
 import { useState } from 'react';
 import type { CatalogueEntry } from '../../../shared/catalogue.ts';
-import type { Declaration, UnidentifiedRow } from '../../../shared/models.ts';
+import type { Declaration, UnidentifiedList, UnidentifiedRow } from '../../../shared/models.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
@@ -9,20 +9,18 @@ import { Eyebrow } from '../../foundation/kit/eyebrow.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
 import { ErrorLine, UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
 import { listOf } from '../../rules/values.ts';
 import { useRoutingCatalog } from '../identity/routing-catalog.ts';
 import styles from './cards.module.css';
-import { IdentifyEditor, type SaveError } from './identify-editor.tsx';
-import { useModelList } from './use-model-list.ts';
+import { IdentifyEditor, identityPlace, type SaveError } from './identify-editor.tsx';
+import { type ModelList, useModelList } from './use-model-list.ts';
 
-export function ModelsWeCouldntIdentify() {
-  const {
-    data: list,
-    error,
-    busy,
-    write,
-  } = useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
+export const useUnidentifiedModels = () =>
+  useModelList('modelsWeCouldntIdentify', () => boxApi().modelsUnidentified());
+
+export function ModelsWeCouldntIdentify({ data: list, error, busy, write }: ModelList<UnidentifiedList>) {
   const { entries } = useRoutingCatalog();
   const [notice, setNotice] = useState<string | null>(null);
   const [saveError, setSaveError] = useState<(SaveError & { key: string }) | null>(null);
@@ -36,8 +34,10 @@ export function ModelsWeCouldntIdentify() {
       () => boxApi().modelsDeclare({ key, ...declaration }),
       held => !listOf(held.rows).some(row => row.key === key),
     );
-    if (reply?.ok) setNotice(reply.message);
-    else if (reply) setSaveError({ key, field: reply.field, message: reply.message });
+    if (reply?.ok) {
+      forgetWriting(identityPlace(key));
+      setNotice(reply.message);
+    } else if (reply) setSaveError({ key, field: reply.field, message: reply.message });
   };
 
   const isTooOld = isUnknownChannelError(error);
@@ -88,7 +88,12 @@ interface EndpointRowProps {
 }
 
 function EndpointRow({ row, entries, busy, error, onDeclare }: EndpointRowProps) {
-  const [editing, setEditing] = useState(false);
+  const place = identityPlace(row.key);
+  const [editing, setEditing] = useState(() => writtenAt(place) !== undefined);
+  const cancel = () => {
+    forgetWriting(place);
+    setEditing(false);
+  };
   const offers = (action: UnidentifiedRow['actions'][number]) => listOf(row.actions).includes(action);
   const hasChips = offers('pick') && row.chips;
   const mustIdentify = offers('pick') || offers('identify');
@@ -101,12 +106,13 @@ function EndpointRow({ row, entries, busy, error, onDeclare }: EndpointRowProps)
     <SettingsRow name={row.label} help={row.help}>
       {!hasChips && (mustIdentify || editing) ? (
         <IdentifyEditor
+          place={place}
           entries={entries}
           initial={(!mustIdentify && entries.find(({ id }) => id === row.catalogId)) || null}
           busy={busy}
           error={error}
           onSave={form => onDeclare({ form })}
-          onCancel={mustIdentify ? undefined : () => setEditing(false)}
+          onCancel={mustIdentify ? undefined : cancel}
         />
       ) : (
         <div className={styles.choices}>

@@ -14,7 +14,7 @@ interface Reply {
   retry?: boolean;
 }
 
-interface ModelList<List> extends Read<List> {
+export interface ModelList<List> extends Read<List> {
   /** The rows that are being written. */
   busy: ReadonlySet<string>;
   /**

@@ -11,6 +11,7 @@ import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useCachedResource } from '../../foundation/use-cached-resource.ts';
+import { useFirstReads } from '../../foundation/use-first-reads.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { useRoutingCatalog } from '../../models/identity/routing-catalog.ts';
 import { messageOf } from '../../rules/failures.ts';
@@ -39,7 +40,8 @@ async function readRowStates() {
 /** The box's own words for each row. They follow from the accounts and from their usage. */
 function useRowStates(accounts: Accounts | null, isKnown: boolean) {
   const usage = useStore(state => state.usage);
-  const states = useRead(isKnown && installedApi().accountsRowStates ? 'row-states' : null, readRowStates);
+  const key = isKnown && installedApi().accountsRowStates ? 'account row states' : null;
+  const states = useRead(key, readRowStates, { remember: true });
   const read = useRef({ accounts, usage });
   const { reload } = states;
   useEffect(() => {
@@ -58,16 +60,17 @@ export function AccountsCard() {
   const { matcher } = useRoutingCatalog();
   const isTooOld = useBoxCapability('accounts-copy-1') === false;
   const states = useRowStates(accounts, !isTooOld);
+  const prices = useRead('optimizer prices', () => boxApi().optimizerPrices(), { remember: true });
+  const isWhole = useFirstReads([resource, states, prices]);
   const turns = useRowTurns();
   const [connecting, setConnecting] = useState<string | null>(null);
   const [confirming, setConfirming] = useState<string | null>(null);
-  const [modelChanges, setModelChanges] = useState(0);
   const rows = useMemo(() => (accounts ? buildAccountRows(accounts, matcher) : []), [accounts, matcher]);
   useEffect(() => void refreshAccounts(), []);
 
   const modelsChanged = () => {
     refreshModelCatalog();
-    setModelChanges(count => count + 1);
+    void prices.reload();
   };
   const list: AccountList = {
     ...turns,
@@ -109,10 +112,11 @@ export function AccountsCard() {
             </Button>
           </div>
         )}
-        {resource.loading && <BreloLoader label="Loading accounts" />}
+        {(resource.loading || !isWhole) && <BreloLoader label="Loading accounts" />}
         {accounts && rows.length === 0 && <p className={looks.faint}>No accounts configured yet.</p>}
       </div>
-      {accounts &&
+      {isWhole &&
+        accounts &&
         rows.map(row => {
           const state = rowStateOf(row, accounts, states.data);
           return (
@@ -133,18 +137,20 @@ export function AccountsCard() {
             </section>
           );
         })}
-      <UnpricedModelsPanel
-        names={new Map(rows.map(({ id, name }) => [id, name]))}
-        modelChanges={modelChanges}
-      />
-      <CustomProviderForm
-        subscriptions={listOf(accounts?.statuses).map(({ id }) => id)}
-        onSaved={list.reloadModels}
-      />
-      <p className={looks.help}>
-        One list: subscriptions and custom endpoints are both a way to reach a model that costs something and
-        can run out. Supported rows show real numbers; custom rows show none, and say what Auto still needs.
-      </p>
+      {isWhole && (
+        <>
+          <UnpricedModelsPanel names={new Map(rows.map(({ id, name }) => [id, name]))} prices={prices} />
+          <CustomProviderForm
+            subscriptions={listOf(accounts?.statuses).map(({ id }) => id)}
+            onSaved={list.reloadModels}
+          />
+          <p className={looks.help}>
+            One list: subscriptions and custom endpoints are both a way to reach a model that costs something
+            and can run out. Supported rows show real numbers; custom rows show none, and say what Auto still
+            needs.
+          </p>
+        </>
+      )}
     </div>
   );
 }

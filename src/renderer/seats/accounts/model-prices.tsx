@@ -1,5 +1,5 @@
 /** The optimizer trims only models whose prices it knows: here the user gives those that it lacks. */
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { ModelsSetPriceReply, PriceDraft, UnpricedGroup } from '../../../shared/accounts.ts';
 import type { BoxReply } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
@@ -8,7 +8,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Field } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
-import { useRead } from '../../foundation/use-read.ts';
+import type { Read } from '../../foundation/use-read.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { countOf } from '../../rules/format.ts';
 import { listOf } from '../../rules/values.ts';
@@ -28,16 +28,11 @@ interface PriceList {
 interface UnpricedModelsPanelProps {
   /** By provider id. */
   names: ReadonlyMap<string, string>;
-  /** Grows when the user has changed the models on offer. */
-  modelChanges: number;
+  prices: Read<OptimizerPrices>;
 }
 
-export function UnpricedModelsPanel({ names, modelChanges }: UnpricedModelsPanelProps) {
-  const { data, reload } = useRead('prices', () => boxApi().optimizerPrices());
+export function UnpricedModelsPanel({ names, prices: { data, reload } }: UnpricedModelsPanelProps) {
   const [notices, setNotices] = useState<(Saved & { key: string; modelID: string })[]>([]);
-  useEffect(() => {
-    if (modelChanges > 0) void reload();
-  }, [modelChanges, reload]);
 
   const onSaved: PriceList['onSaved'] = (providerID, modelID, reply) => {
     const key = `${providerID}/${modelID}`;

@@ -6,11 +6,12 @@
 import { BackgroundWorkCard } from '../../cto/budget/background-work-card.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import type { SettingsSection } from '../../foundation/page-events.ts';
+import { useFirstReads } from '../../foundation/use-first-reads.ts';
 import { ModelLedgerCard } from '../../models/cards/ledger-card.tsx';
 import { ModelsCard } from '../../models/cards/models-card.tsx';
 import { OptimizerCard } from '../../models/cards/optimizer-card.tsx';
 import { SummaryModelCard } from '../../models/cards/summary-model-card.tsx';
-import { ModelsWeCouldntIdentify } from '../../models/cards/unidentified-models.tsx';
+import { ModelsWeCouldntIdentify, useUnidentifiedModels } from '../../models/cards/unidentified-models.tsx';
 import { AccountsCard } from '../../seats/accounts/accounts-card.tsx';
 import { SecretsSettings } from '../../secrets/secrets-settings.tsx';
 import { KnowledgeCard } from '../knowledge/knowledge-card.tsx';
@@ -33,27 +34,7 @@ function cardsOf({ section, onNavigated }: HostedCardsProps) {
         </GroupCard>
       );
     case 'models':
-      return (
-        <>
-          <ErrorBoundary>
-            <ModelsWeCouldntIdentify />
-          </ErrorBoundary>
-          <GroupCard title="Models">
-            <Zone>
-              <ModelsCard />
-            </Zone>
-            <Zone>
-              <SummaryModelCard />
-            </Zone>
-            <Zone>
-              <ModelLedgerCard />
-            </Zone>
-            <Zone>
-              <OptimizerCard />
-            </Zone>
-          </GroupCard>
-        </>
-      );
+      return <ModelCards />;
     case 'background':
       return (
         <GroupCard>
@@ -71,4 +52,31 @@ function cardsOf({ section, onNavigated }: HostedCardsProps) {
     default:
       return null;
   }
+}
+
+function ModelCards() {
+  const unidentified = useUnidentifiedModels();
+  // It stands above the others, or not at all.
+  const isPlaced = useFirstReads([unidentified]);
+  return (
+    <>
+      <ErrorBoundary>
+        <ModelsWeCouldntIdentify {...unidentified} />
+      </ErrorBoundary>
+      <GroupCard title="Models" hidden={!isPlaced}>
+        <Zone>
+          <ModelsCard />
+        </Zone>
+        <Zone>
+          <SummaryModelCard />
+        </Zone>
+        <Zone>
+          <ModelLedgerCard />
+        </Zone>
+        <Zone>
+          <OptimizerCard />
+        </Zone>
+      </GroupCard>
+    </>
+  );
 }
