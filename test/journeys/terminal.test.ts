@@ -1,5 +1,8 @@
 /** A real shell behind the box, worked in through the real window. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { promptField, startPaired } from '../support/paired.ts';
@@ -344,11 +347,16 @@ test('after a dropped line, and in a new window, all is shown once and no answer
   await row('Add CSV export').click();
   await openTerminal(page);
   await loseGpu();
-  await run(String.raw`printf '\e[c\e[6n'; read -t 2 -sd R; seq 3; (sleep 2; echo while away) &`);
+  const sign = join(tmpdir(), `brelo-away-${process.pid}`);
+  onTestFinished(() => rmSync(sign, { force: true }));
+  await run(String.raw`printf '\e[c\e[6n'; read -t 2 -sd R; seq 3`);
   await shows('3');
+  await run(String.raw`(until [ -e ${sign} ]; do sleep .1; done; printf '\e[c'; echo while away) &`);
+  await shows(/^\[1\] \d+$/);
   await joined(async () => {
     await box.goOffline();
-    await page.waitForTimeout(2500);
+    writeFileSync(sign, '');
+    await page.waitForTimeout(500);
     await box.comeBack();
   });
   await shows(/while away$/);

@@ -14,7 +14,7 @@ async function openSender(url: URL): Promise<{ port: MessagePort; close: () => v
   if (!getBreloPreload() || url.hostname === location.hostname) return null;
   const frame = document.createElement('iframe');
   frame.hidden = true;
-  frame.src = new URL('/api/version', url).href;
+  frame.src = new URL('version', url).href;
   const { port1: port, port2 } = new MessageChannel();
   const isReady = await new Promise<boolean>(resolve => {
     port.onmessage = () => resolve(true);

@@ -33,6 +33,7 @@ const START_UP_MS = 100;
 
 /** So much of its last output a pty tells anew when it is joined again. */
 const TOLD_AGAIN_CHARS = 100_000;
+const TOLD_IN_PIECES = 7;
 
 /** With so much still to send a program has to wait, or all other news would wait behind its output. In bytes. */
 const FULL_LINE = 100_000;
@@ -91,7 +92,12 @@ export class Terminals {
       ready.then(() => this.core.send({ kind: 'pty', payload: { sessionKey, ...event } }));
     const printed = () => this.printed.get(sessionKey) ?? '';
     if (this.running.has(sessionKey)) {
-      void ready.then(() => tell({ kind: 'data', data: printed().slice(-TOLD_AGAIN_CHARS) }));
+      void ready.then(() => {
+        const again = printed().slice(-TOLD_AGAIN_CHARS);
+        const size = Math.ceil(again.length / TOLD_IN_PIECES);
+        for (let at = 0; at < again.length; at += size)
+          void tell({ kind: 'data', data: again.slice(at, at + size) });
+      });
       return;
     }
     this.printed.delete(sessionKey);

@@ -194,6 +194,7 @@ export class PtyScreen {
   /** Always under the same key: a pty that runs is joined. */
   private async start(): Promise<void> {
     const { runsOnce, isOld, ...pty } = this.pty;
+    const goesOn = this.hasPrinted && this.life !== 'ended';
     this.life = 'asked';
     this.fit();
     const { cols, rows } = this.widget;
@@ -212,14 +213,16 @@ export class PtyScreen {
       if (this.life === 'asked') this.life = 'runs';
     } catch (error) {
       if (this.closed) return;
-      this.widget.write(`\r\n\x1b[31mFailed to start terminal: ${failureText(error)}\x1b[0m\r\n`);
       this.life = isUnanswered(error) ? 'unsure' : 'ended';
-      // The line may be back before the call is known to have failed.
-      if (timesBack !== this.timesBack) this.comeBack();
+      // The line has dropped again. The program knows nothing of it, and is joined when the line is back.
+      if (this.life === 'ended' || !goesOn)
+        this.widget.write(`\r\n\x1b[31mFailed to start terminal: ${failureText(error)}\x1b[0m\r\n`);
     } finally {
       clearTimeout(overdue);
       if (!this.closed) this.told.joined();
     }
+    // The line has dropped meanwhile, and with it what the box told.
+    if (!this.closed && timesBack !== this.timesBack) this.comeBack();
   }
 
   /**
@@ -228,7 +231,7 @@ export class PtyScreen {
    */
   private comeBack(): void {
     this.timesBack += 1;
-    const ran = this.life === 'runs' && !this.pty.runsOnce;
+    const ran = (this.life === 'runs' || (this.life === 'unsure' && this.hasPrinted)) && !this.pty.runsOnce;
     if (!ran && (this.life !== 'unsure' || !this.isSeen)) return;
     // Only a start that failed stands there.
     if (!this.hasPrinted) this.widget.reset();

@@ -30,6 +30,23 @@ test.each([
   expect(drawn).toBe(`${shown}${missed}${since}next`);
 });
 
+test.each([
+  ['short', 50, 7],
+  ['longer than a piece', 500, 4000],
+  ['longer than is remembered here', 9000, 4000],
+])('a box may tell in pieces what was shown: %s', (_, count, size) => {
+  const told = new ToldAgain(text => (drawn += text));
+  const shown = lines(0, count) + PROMPT;
+  told.add(shown);
+  told.begin();
+  told.add('since');
+  told.joined();
+  const again = `${shown}missed, since`.slice(-100_000);
+  for (let at = 0; at < again.length; at += size) told.add(again.slice(at, at + size));
+  vi.runAllTimers();
+  expect(drawn).toBe(`${shown}missed, since`);
+});
+
 test('a box that tells nothing again has all its output drawn', () => {
   const told = new ToldAgain(text => (drawn += text));
   told.add(`${PROMPT}ls\r\n${PROMPT}`);
@@ -41,16 +58,29 @@ test('a box that tells nothing again has all its output drawn', () => {
   expect(drawn).toBe(`${PROMPT}ls\r\n${PROMPT}\r${PROMPT}ls\r\n${PROMPT}`);
 });
 
-test('questions from before this page aren’t answered again, and a new program’s are', () => {
+test('questions from before this page, or from while the line was down, get no answer, and a new program’s do', () => {
   const questions = '\x1b[c\x1b[>c\x1b[6n\x1b[?12$p\x1b]10;?\x07\x1b]11;?\x1b\\\x1bP$qm\x1b\\';
   const old = new ToldAgain(text => (drawn += text), true);
   old.begin();
-  old.add(`vi\x1b[?1004h${questions}\x1b[m\x1b[?1004l${PROMPT}\x1b[?1004h`);
+  // Letter by letter: the box may cut a question in two.
+  for (const piece of `vi\x1b[?1004h${questions}\x1b[m\x1b[?1004l${PROMPT}\x1b[?1004h`) old.add(piece);
   old.joined();
   vi.runAllTimers();
   expect(drawn).toBe(`vi\x1b[m\x1b[?1004l${PROMPT}\x1b[?1004h`);
   old.add(questions);
   expect(drawn.endsWith(questions)).toBe(true);
+
+  drawn = '';
+  const away = new ToldAgain(text => (drawn += text));
+  away.add(PROMPT);
+  away.begin();
+  for (const piece of `${PROMPT}vi${questions}left`) {
+    away.add(piece);
+    vi.advanceTimersByTime(100);
+  }
+  away.joined();
+  vi.runAllTimers();
+  expect(drawn).toBe(`${PROMPT}vileft`);
 
   drawn = '';
   const fresh = new ToldAgain(text => (drawn += text));

@@ -8,6 +8,8 @@ const ALIKE_CHARS = 1000;
 const KEPT_CHARS = 20 * ALIKE_CHARS;
 /** So long after its answer a box may take to tell. Later the same words are new ones. */
 const SOON_MS = 300;
+/** What comes within this time is looked through as one. */
+const TOGETHER_MS = 50;
 
 /** What `told` adds to the end of what was shown. Nothing when it doesn't tell that again. */
 export function addedTo(shown: string, told: string): string | undefined {
@@ -31,6 +33,8 @@ const QUESTIONS = [
   // Whether it has the focus, when that is of no interest any more.
   /\x1b\[\?1004h(?=[\s\S]*\x1b\[\?1004l)/g,
 ];
+/** A sequence whose end is in the next piece. */
+const UNFINISHED = /\x1b(?:\[[^@-~]*|[\]P][^\x07\x1b]*\x1b?)?$/;
 /* biome-ignore-end lint/suspicious/noControlCharactersInRegex: they are what is looked for. */
 
 export const withoutQuestions = (told: string): string =>
@@ -38,11 +42,14 @@ export const withoutQuestions = (told: string): string =>
 
 export class ToldAgain {
   private shown = '';
-  /** What stood there before is either "known", or is all "unknown" to this page. */
-  private joining: 'known' | 'unknown' | undefined;
+  /** Until what was shown has been told again it is "repeated". What is "missed" is new here, and its questions are old. */
+  private joining: 'repeated' | 'missed' | undefined;
   /** Printed since the line is back. The box may tell it once more, behind what was missed. */
   private held = '';
+  /** The box may tell in pieces. These have all been shown, and the next may go beyond. */
+  private again = '';
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private together: ReturnType<typeof setTimeout> | undefined;
 
   /** `isOld` when the pty may run since before this page. */
   constructor(
@@ -52,8 +59,10 @@ export class ToldAgain {
 
   begin(): void {
     clearTimeout(this.timer);
-    if (this.shown) this.joining = 'known';
-    else if (this.isOld) this.joining = 'unknown';
+    this.again = '';
+    if (this.joining === 'missed') this.showHeld();
+    if (this.shown) this.joining = 'repeated';
+    else if (this.isOld) this.joining = 'missed';
   }
 
   /** The box has answered. */
@@ -72,20 +81,37 @@ export class ToldAgain {
   end(): void {
     clearTimeout(this.timer);
     this.joining = undefined;
-    const { held } = this;
-    this.held = '';
-    if (held) this.show(held, withoutQuestions(held));
+    this.again = '';
+    this.showHeld();
   }
 
   add(data: string): void {
-    const added = this.joining === 'known' ? addedTo(this.shown, data) : data;
+    if (!this.joining) {
+      this.show(data);
+      return;
+    }
+    this.held += data;
+    if (this.joining === 'missed') {
+      this.together ??= setTimeout(() => this.showHeld(), TOGETHER_MS);
+      return;
+    }
+    const added = addedTo(this.shown, this.again + data) ?? addedTo(this.shown, data);
     if (added === undefined) {
-      this.held += data;
+      this.again = [this.again + data, data].find(told => this.shown.includes(told)) ?? '';
       return;
     }
     this.held = '';
-    if (this.joining === 'known') this.joining = undefined;
-    this.show(added, this.joining ? withoutQuestions(added) : added);
+    this.joining = 'missed';
+    this.add(added);
+  }
+
+  private showHeld(): void {
+    clearTimeout(this.together);
+    this.together = undefined;
+    const end = this.joining ? this.held.search(UNFINISHED) : -1;
+    const held = end < 0 ? this.held : this.held.slice(0, end);
+    this.held = this.held.slice(held.length);
+    if (held) this.show(held, withoutQuestions(held));
   }
 
   private show(data: string, text = data): void {

@@ -65,8 +65,8 @@ export class InstallFlow {
     return stop;
   }
 
-  tick(): void {
-    this.set(({ elapsedSeconds }) => ({ elapsedSeconds: elapsedSeconds + 1 }));
+  tick(seconds: number): void {
+    this.set(({ elapsedSeconds }) => ({ elapsedSeconds: elapsedSeconds + seconds }));
   }
 
   install(target: SshTarget): void {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BreloPreload } from '../../../shared/bridge.ts';
-import { subscribeTick, WORKING_TICK_MS } from '../../foundation/clock.ts';
+import { nowMs, subscribeTick, WORKING_TICK_MS } from '../../foundation/clock.ts';
 import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useRead } from '../../foundation/use-read.ts';
@@ -26,7 +26,16 @@ interface SshInstallStepProps {
 export function SshInstallStep({ bridge, onPaired, onPairManually, onKeep }: SshInstallStepProps) {
   const [flow, install] = useFlow(() => new InstallFlow(bridge));
   const { running, paired, prompt, lines, hostLabel } = install;
-  useEffect(() => (running ? subscribeTick(WORKING_TICK_MS, () => flow.tick()) : undefined), [flow, running]);
+  useEffect(() => {
+    if (!running) return;
+    let last = nowMs();
+    // A hidden window has no ticks, and the install goes on.
+    return subscribeTick(WORKING_TICK_MS, () => {
+      const now = nowMs();
+      flow.tick((now - last) / 1000);
+      last = now;
+    });
+  }, [flow, running]);
 
   const list = useRead('ssh-hosts', () => bridge.installerListHosts());
   const hosts = list.loading ? null : (list.data ?? []);
