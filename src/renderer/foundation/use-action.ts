@@ -1,7 +1,8 @@
 /** The one way for a control to change something on the box. */
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { type Change, carryOut } from './carry-out.ts';
 import { useStore } from './store/store.ts';
+import { useIsShown } from './use-is-shown.ts';
 
 export interface Action<Args extends unknown[]> {
   /** True when it was done; false when it failed, or another press is still under way. Never fails. */
@@ -30,38 +31,35 @@ export function useAction<Args extends unknown[], Held = unknown>(
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const running = useRef(false);
-  const shown = useRef(false);
+  const isShown = useIsShown();
   const latest = useRef({ whatFailed, act, reading });
   useLayoutEffect(() => {
     latest.current = { whatFailed, act, reading };
   });
-  useEffect(() => {
-    shown.current = true;
-    return () => {
-      shown.current = false;
-    };
-  }, []);
 
-  const run = useCallback(async (...args: Args) => {
-    if (running.current) return false;
-    const { whatFailed, act, reading } = latest.current;
-    running.current = true;
-    setBusy(true);
-    setError(null);
-    const { reload, isDone } = reading;
-    const ending = await carryOut<Held>(() => act(...args), {
-      whatFailed,
-      reload,
-      isDone: isDone && (held => isDone(held, ...args)),
-    });
-    running.current = false;
-    setBusy(false);
-    if (ending.done) return true;
-    const { message } = ending;
-    if (shown.current) setError(message);
-    else if (message) useStore.getState().pushAppToast({ tone: 'error', message });
-    return false;
-  }, []);
+  const run = useCallback(
+    async (...args: Args) => {
+      if (running.current) return false;
+      const { whatFailed, act, reading } = latest.current;
+      running.current = true;
+      setBusy(true);
+      setError(null);
+      const { reload, isDone } = reading;
+      const ending = await carryOut<Held>(() => act(...args), {
+        whatFailed,
+        reload,
+        isDone: isDone && (held => isDone(held, ...args)),
+      });
+      running.current = false;
+      setBusy(false);
+      if (ending.done) return true;
+      const { message } = ending;
+      if (isShown()) setError(message);
+      else if (message) useStore.getState().pushAppToast({ tone: 'error', message });
+      return false;
+    },
+    [isShown],
+  );
 
   return { run, busy, error, clearError: useCallback(() => setError(null), []) };
 }

@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { failureText } from '../rules/failures.ts';
 import { carryOut } from './carry-out.ts';
 import { createChange } from './change.ts';
 import { useStore } from './store/store.ts';
+import { useIsShown } from './use-is-shown.ts';
 import { type ReadOptions, useRead } from './use-read.ts';
 
 export interface CachedResource<T> {
@@ -37,13 +38,7 @@ export function useCachedResource<T>(
     changes: (api, changed) => [...(changes?.(api, changed) ?? []), endedLate.subscribe(changed)],
   });
   const [changeError, setChangeError] = useState<string | null>(null);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
   const refresh = useCallback(() => {
     setChangeError(null);
     return reload();
@@ -53,14 +48,14 @@ export function useCachedResource<T>(
       setChangeError(null);
       const ending = await carryOut(change, { reload, isDone });
       // One that was done takes away no other's failure.
-      if (!isShown.current) endedLate.notify();
+      if (!isShown()) endedLate.notify();
       if (ending.done) return true;
-      if (isShown.current) setChangeError(ending.message);
+      if (isShown()) setChangeError(ending.message);
       else if (ending.message)
         useStore.getState().pushAppToast({ tone: 'error', message: `${whatFailed} ${ending.message}` });
       return false;
     },
-    [reload],
+    [reload, isShown],
   );
   return { data, loading, error: changeError ?? (error && failureText(error)), refresh, mutate };
 }

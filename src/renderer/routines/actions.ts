@@ -1,11 +1,12 @@
 /** What several screens ask of the box. A failure is told in a toast and leaves the screen as it was. */
-import { useCallback, useEffect, useRef } from 'react';
+
 import type { Routine, RoutineRun } from '../../shared/routines.ts';
 import { boxApi } from '../foundation/api.ts';
 import { carryOut } from '../foundation/carry-out.ts';
 import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useAction } from '../foundation/use-action.ts';
+import { useIsShown } from '../foundation/use-is-shown.ts';
 import { failureText, isUnanswered } from '../rules/failures.ts';
 import { resolveSessionOwner } from '../rules/place.ts';
 import { isObj } from '../rules/values.ts';
@@ -107,18 +108,6 @@ export const useMoveBack = ({ id, name }: Routine, onMoved: () => Promise<unknow
     routinesToast('info', `${name} is back in Routines`);
     await onMoved();
   });
-
-/** Tells, when an answer comes, whether the user is still looking: a late one mustn't lead them elsewhere. */
-export function useIsShown(open = true): () => boolean {
-  const shown = useRef(false);
-  useEffect(() => {
-    shown.current = open;
-    return () => {
-      shown.current = false;
-    };
-  }, [open]);
-  return useCallback(() => shown.current, []);
-}
 
 export const FOLLOW_UP = 'open the run as a session';
 

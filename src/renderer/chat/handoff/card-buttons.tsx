@@ -1,10 +1,11 @@
 /** The buttons of a handoff's card. One runs at a time. */
 import { Check } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { HandoffHow, HandoffRecord } from '../../../shared/handoff.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { useIsShown } from '../../foundation/use-is-shown.ts';
 import styles from './card.module.css';
 import { copyHandoffText, openSessionWindow, retryHandoff, rewriteHandoff } from './card-actions.ts';
 import { describeRewriteButton, handoffActionsEnabled } from './card-words.ts';
@@ -25,13 +26,7 @@ function keepsItsCard(id: string): boolean {
 export function usePresses(id: string) {
   const [running, setRunning] = useState<ActionKey | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   function press(key: ActionKey, act: () => Promise<unknown>): void {
     if (running) return;
@@ -40,7 +35,7 @@ export function usePresses(id: string) {
     act()
       .catch(error => {
         const message = describeHandoffError(error);
-        if (isShown.current && keepsItsCard(id)) setNotice(message);
+        if (isShown() && keepsItsCard(id)) setNotice(message);
         else useStore.getState().pushAppToast({ tone: 'error', message });
       })
       .finally(() => setRunning(null));

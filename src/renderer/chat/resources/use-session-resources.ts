@@ -1,12 +1,13 @@
 /** What an agent has set up for its session on the box, and which of the cards that list it is open. */
 
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import type { SecretMeta, WebhookMeta } from '../../../shared/box-services.ts';
 import type { ScheduledJob } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
 import { usePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { messageOf, wordsFor } from '../../rules/failures.ts';
 import { recordsIn } from '../../rules/values.ts';
@@ -63,13 +64,7 @@ function useResourceCard<Entry extends { id: string }>(
   everyMs: number | undefined,
   isOpen: boolean,
 ): Resource<Entry> {
-  const isSeen = useRef(false);
-  useEffect(() => {
-    isSeen.current = isOpen;
-    return () => {
-      isSeen.current = false;
-    };
-  }, [isOpen]);
+  const isSeen = useIsShown(isOpen);
   const [removing, setRemoving] = useState<readonly string[]>([]);
   const deleted = useRef(new Set<string>());
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -114,13 +109,13 @@ function useResourceCard<Entry extends { id: string }>(
       // The box also refuses to delete what has gone by another's hand.
       if (ending.done || isGone(held)) return;
       setRemoving(ids => ids.filter(each => each !== id));
-      if (isSeen.current) setRefusal(ending.message);
+      if (isSeen()) setRefusal(ending.message);
       else if (ending.message)
         useStore
           .getState()
           .pushAppToast({ tone: 'error', message: `${source.notRemoved} ${ending.message}` });
     },
-    [source, reload],
+    [source, reload, isSeen],
   );
   return useMemo(
     () => ({

@@ -4,6 +4,7 @@ import { X } from 'lucide-react';
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
 import { useEffect, useEffectEvent } from 'react';
 import { createPortal } from 'react-dom';
+import { everyInSight } from '../in-sight.ts';
 import type { AppToast } from '../store/state.ts';
 import { BANNER_BTN, IconButton } from './buttons.tsx';
 import { classes } from './classes.ts';
@@ -114,8 +115,7 @@ function keepOffCards(overlay: HTMLElement | null) {
     overlay.style.setProperty('--room', `${room?.width ?? 0}px`);
   };
   place();
-  const looking = setInterval(place, LOOK_EVERY_MS);
-  return () => clearInterval(looking);
+  return everyInSight(place, LOOK_EVERY_MS);
 }
 
 export const ToastCorner = (props: ToastStackProps) =>

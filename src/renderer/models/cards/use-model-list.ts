@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
 import { carryOut } from '../../foundation/carry-out.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
+import { useRowTurns } from '../../foundation/row-turns.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { type Read, useRead } from '../../foundation/use-read.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
 import { textIn } from '../../rules/values.ts';
@@ -22,13 +23,11 @@ export interface ModelList<List> extends Read<List> {
    * Nothing comes back when the row is being written already.
    */
   write: (
-    key: string,
+    row: string,
     call: () => Promise<Reply>,
     isDone: (list: List) => boolean,
   ) => Promise<Reply | undefined>;
 }
-
-const NONE: ReadonlySet<string> = new Set();
 
 /** A list that follows the box's models. Each row waits for itself: a write without an answer holds up no other. */
 export function useModelList<List>(key: string, read: () => Promise<List>): ModelList<List> {
@@ -36,23 +35,15 @@ export function useModelList<List>(key: string, read: () => Promise<List>): Mode
     remember: true,
     changes: (api, changed) => [api.onModelsUpdated?.(changed)],
   });
-  const [busy, setBusy] = useState(NONE);
-  const running = useRef(new Set<string>());
-  const shown = useRef(false);
-  useEffect(() => {
-    shown.current = true;
-    return () => {
-      shown.current = false;
-    };
-  }, []);
+  const { busy, run } = useRowTurns(key);
+  const isShown = useIsShown();
 
-  const write: ModelList<List>['write'] = async (key, call, isDone) => {
-    if (running.current.has(key)) return;
-    setBusy(new Set(running.current.add(key)));
-    const reply = await replyOf(call, list.reload, isDone);
-    running.current.delete(key);
-    setBusy(new Set(running.current));
-    if (!shown.current && reply.message && (!reply.ok || reply.retry))
+  const write: ModelList<List>['write'] = async (row, call, isDone) => {
+    let reply: Reply | undefined;
+    await run(row, async () => {
+      reply = await replyOf(call, list.reload, isDone);
+    });
+    if (reply?.message && !isShown() && (!reply.ok || reply.retry))
       useStore.getState().pushAppToast({ tone: 'error', message: reply.message });
     return reply;
   };

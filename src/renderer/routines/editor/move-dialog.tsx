@@ -1,4 +1,5 @@
 /** Lets a routine's runs post into a chat. It lives for one opening. */
+
 import { CalendarClock, CircleHelp, MessageSquare } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import type { MoveToChatTarget, Routine } from '../../../shared/routines.ts';
@@ -8,8 +9,9 @@ import { nowMs } from '../../foundation/clock.ts';
 import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
+import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
-import { findRoutine, routinesToast, runAction, useIsShown } from '../actions.ts';
+import { findRoutine, routinesToast, runAction } from '../actions.ts';
 import { Notice } from '../pieces.tsx';
 import { dotted } from '../runs.ts';
 import { cadenceText, cadenceTime } from '../schedule.ts';

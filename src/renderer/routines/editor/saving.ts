@@ -1,11 +1,13 @@
 /** How a dialog's routine gets onto the box: as it is, or with a test run, for which a new one is paused. */
+
 import { flushSync } from 'react-dom';
 import type { Routine, RoutineInput } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { onBoxLeft } from '../../foundation/box-left.ts';
 import { useAction } from '../../foundation/use-action.ts';
+import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { isUnanswered } from '../../rules/failures.ts';
-import { findRoutine, routinesToast, runAction, startRun, useIsShown } from '../actions.ts';
+import { findRoutine, routinesToast, runAction, startRun } from '../actions.ts';
 import { routineIn, summaryIn } from '../answers.ts';
 import { changesTo, draftFromRoutine, draftToInput } from './draft.ts';
 

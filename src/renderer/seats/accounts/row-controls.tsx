@@ -6,11 +6,11 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ConfirmInline } from '../../foundation/kit/confirm-inline.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import type { RowTurns } from '../../foundation/row-turns.ts';
 import { useLasting } from '../../foundation/use-lasting.ts';
 import { failureText } from '../../rules/failures.ts';
 import looks from '../looks.module.css';
 import { type Outcome, OutcomeLine, ownEscape } from '../pieces.tsx';
-import type { RowTurns } from '../use-turns.ts';
 import type { AccountListRow, Accounts } from './account-rows.ts';
 import styles from './accounts.module.css';
 
