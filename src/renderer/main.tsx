@@ -9,6 +9,7 @@ import { forgetBox, installBridge, installHttpTransport } from './box/pairing.ts
 import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken } from './foundation/credentials.ts';
 import { keepFocus } from './foundation/kit/focus-keeper.ts';
+import { holdPresses } from './foundation/kit/held-presses.ts';
 import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
 import { watchWriting } from './foundation/kit/take-focus.ts';
 import { initRendererLogging } from './foundation/log.ts';
@@ -26,6 +27,7 @@ function draw(): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page has no place to draw in.');
   dropStrayPresses();
+  holdPresses();
   keepFocus();
   watchWriting();
   keepAnimationsInStep();

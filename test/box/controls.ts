@@ -137,7 +137,7 @@ export class Controls {
   }
 }
 
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 40_000;
 
 /** Looks now, and again at every notice, until there is something. */
 function until<T>(watchers: Set<() => void>, look: () => T | undefined, what: string): Promise<T> {

@@ -67,6 +67,27 @@ test('a prompt shows at once; the agent is watched, allowed one thing and refuse
   await page.keyboard.press('Control+o');
 });
 
+test('a press opens the call that it began on, though the agent writes on before the button is let go', async () => {
+  const { box, page } = client;
+  box.script([
+    edit('services/billing/routes.ts', ROUTES_DIFF),
+    { hold: 'pressed' },
+    { say: 'Now the database.' },
+    { hold: 'let go' },
+  ]);
+  await open('Newsletter');
+  await field().fill('Guard the route');
+  await field().press('Enter');
+  await button('Edited routes.ts').hover();
+  await page.mouse.down();
+  box.release('pressed');
+  await page.waitForTimeout(700);
+  await page.mouse.up();
+  await text('Now the database.').waitFor();
+  await text('isBackfilled(row)').waitFor();
+  box.release('let go');
+});
+
 test('a question and a plan are answered by keyboard', async () => {
   const { box, page } = client;
   box.script([

@@ -34,7 +34,7 @@ function isKeptUnpressed({ key, target }: KeyboardEvent): boolean {
 }
 
 /** So far a hand moves that means to rest, in px. */
-const TREMOR = 4;
+export const TREMOR = 4;
 
 const takesRepeats = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('[data-presses-repeat]') !== null;
@@ -58,7 +58,7 @@ export const once =
   };
 
 const ACTING_KEYS = ['Enter', 'Escape', ' '];
-const CONTROL =
+export const CONTROL =
   'button, a, summary, [role="button"], [role="menuitem"], [role="option"], [role="treeitem"], [role="tab"]';
 
 function drop(event: Event): void {

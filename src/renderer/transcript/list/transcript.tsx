@@ -18,6 +18,7 @@ import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TodoItem } from '../../../shared/transcript.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { useIsPressing } from '../../foundation/kit/held-presses.ts';
 import { MOTION_FAST } from '../../foundation/kit/motion.ts';
 import { late } from '../../foundation/late.tsx';
 import { type RunMap, useRunMap } from '../../foundation/run-map.ts';
@@ -74,6 +75,7 @@ export interface TranscriptProps {
 
 interface TranscriptViewProps extends TranscriptProps, Pick<LiveFields, 'running' | 'finishByMessageId'> {
   messages: Message[];
+  isPressing: boolean;
   /** There are at least as many messages as a first load brings, counting those that get no row. */
   isLong: boolean;
   loadedAll: boolean;
@@ -94,6 +96,7 @@ export function Transcript(props: TranscriptProps) {
     <TaskContext value={tasks}>
       <RestingView
         {...props}
+        isPressing={useIsPressing()}
         locate={locate}
         messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
         isLong={(messages?.length ?? 0) >= TRANSCRIPT_TAIL_LIMIT}
@@ -116,8 +119,11 @@ function useNext<Value>(next: (held: Value | null) => Value): Value {
   return held.current;
 }
 
-/** Rests while it is hidden: it couldn't measure new rows then, and they would move its reader. */
-const RestingView = memo(TranscriptView, (_, { isActive }) => !isActive);
+/**
+ * Rests while it is hidden: it couldn't measure new rows then, and they would move its reader. And while somebody
+ * presses a button: calls move from the working line into their message, and the press would find nothing there.
+ */
+const RestingView = memo(TranscriptView, (_, { isActive, isPressing }) => !isActive || isPressing);
 
 function TranscriptView({
   transcript,

@@ -1,0 +1,62 @@
+/**
+ * A press belongs to the control that it began on. While an agent writes, that may move on or be drawn anew before the
+ * button is let go, and the browser would give the click to nobody.
+ */
+import { create } from 'zustand';
+import { CONTROL, TREMOR } from './stray-presses.ts';
+
+interface HeldPress {
+  element: Element;
+  pointer: number;
+  x: number;
+  y: number;
+}
+
+/** Whoever holds the button for longer may as well see what is new. */
+const LONG_PRESS_MS = 1000;
+
+const useHeldPress = create<{ press: HeldPress | null }>(() => ({ press: null }));
+
+/** For what draws its controls anew: it waits while somebody is pressing one. */
+export const useIsPressing = (): boolean => useHeldPress(({ press }) => press !== null);
+
+let waiting: ReturnType<typeof setTimeout> | undefined;
+
+function letGo(): void {
+  clearTimeout(waiting);
+  useHeldPress.setState({ press: null });
+}
+
+function onDown({ target, button, pointerId, clientX, clientY }: PointerEvent): void {
+  // The innermost one: a control's label may hear double clicks of its own.
+  const element = target as Element;
+  const control = element.closest(CONTROL);
+  // What takes the pointer for itself follows it anywhere.
+  if (!control || button !== 0 || control.hasPointerCapture(pointerId)) return;
+  element.setPointerCapture(pointerId);
+  useHeldPress.setState({ press: { element, pointer: pointerId, x: clientX, y: clientY } });
+  clearTimeout(waiting);
+  waiting = setTimeout(letGo, LONG_PRESS_MS);
+}
+
+/** Whoever moves away with the button down drags, selects, or has thought better of it. */
+function onMove({ pointerId, clientX, clientY }: PointerEvent): void {
+  const { press } = useHeldPress.getState();
+  if (press?.pointer !== pointerId || Math.hypot(clientX - press.x, clientY - press.y) <= TREMOR) return;
+  if (press.element.hasPointerCapture(pointerId)) press.element.releasePointerCapture(pointerId);
+  letGo();
+}
+
+/** The click follows the release at once. */
+const onUp = () => void setTimeout(letGo);
+
+/** Returns a function that stops it. */
+export function holdPresses(): () => void {
+  const ending = new AbortController();
+  const options = { signal: ending.signal };
+  window.addEventListener('pointerdown', onDown, options);
+  window.addEventListener('pointermove', onMove, { ...options, capture: true });
+  window.addEventListener('pointerup', onUp, { ...options, capture: true });
+  window.addEventListener('pointercancel', onUp, { ...options, capture: true });
+  return () => ending.abort();
+}
