@@ -26,6 +26,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           environment: 'node',
+          pool: 'vmForks',
           include: ['src/**/*.test.ts', 'test/box/**/*.test.ts'],
           sequence: { groupOrder: 0 },
         },
@@ -36,7 +37,7 @@ export default defineConfig({
           name: 'views',
           environment: 'happy-dom',
           // Lighter than processes. Unit tests need those: for a time zone, for another user.
-          pool: 'threads',
+          pool: 'vmThreads',
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['test/support/setup.ts', 'test/support/setup-views.ts'],
           sequence: { groupOrder: 0 },
@@ -52,7 +53,7 @@ export default defineConfig({
           expect: { poll: { timeout: 40_000 } },
           hookTimeout: 120_000,
           // Each is a browser and keeps more than one core busy at times. More of them would only wait for each other.
-          maxWorkers: 5,
+          maxWorkers: 8,
           sequence: { groupOrder: 1 },
         },
       },

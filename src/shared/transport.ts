@@ -19,6 +19,12 @@ export function boxDirectUrl(boxId: string): string {
 
 export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '');
 
+/**
+ * Below this path of its own address our window's page asks the box, whose whole address follows. The host leads the
+ * request there.
+ */
+export const LED_ON = '/.led-on/';
+
 type TransportMode = 'http' | 'onboarding';
 
 export const resolveTransportMode = (config: unknown): TransportMode =>

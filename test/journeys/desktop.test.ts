@@ -9,6 +9,7 @@ import type { DesktopShell, ShellWindow } from '../../src/desktop/api.ts';
 import { findBrowser } from '../../src/desktop/chromium/find-browser.mjs';
 import { createDesktopShell } from '../../src/desktop/index.ts';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
+import { LED_ON } from '../../src/shared/transport.ts';
 import { attach, type Client, createHome, dist, type Home, startClient } from '../support/desktop.ts';
 
 declare const __breloPreload: BreloPreload;
@@ -177,7 +178,7 @@ describe('a window', () => {
   });
 
   test('lets its page call the one allowed server, whatever headers that sends', async () => {
-    const call = (place: Page | Frame, path = '/rpc/config', length = 2) =>
+    const call = (place: Page | Frame, path = `${LED_ON}${box}/rpc/config`, length = 2) =>
       place.evaluate(
         async ([url, length]) => {
           const headers = { authorization: 'Bearer x' };
@@ -185,7 +186,7 @@ describe('a window', () => {
           const reply = await fetch(url, request).catch(() => null);
           return reply && [await reply.text(), reply.headers.get('x-length')];
         },
-        [`${box}${path}`, length] as const,
+        [path, length] as const,
       );
     /** What the host allows holds as soon as the page has heard from it again. */
     const allow = (url: string | null) => {
@@ -197,8 +198,8 @@ describe('a window', () => {
     expect(await call(page)).toBeNull();
     await allow(`${box}/`);
     expect(await call(page)).toEqual(['Bearer x', '2']);
-    expect(await call(page, '/api/upload', 2_000_000)).toEqual(['Bearer x', '2000000']);
-    expect(await call(page, '/rpc/%zz')).toEqual(['Bearer x', '2']);
+    expect(await call(page, `${box}/api/upload`, 2_000_000)).toEqual(['Bearer x', '2000000']);
+    expect(await call(page, `${LED_ON}${box}/rpc/%zz`)).toEqual(['Bearer x', '2']);
     expect(await call(page.frame({ name: 'sandboxed' })!)).toBeNull();
     await allow(null);
     expect(await call(page)).toBeNull();

@@ -1,10 +1,13 @@
 /**
- * What becomes of a window's requests. The page's own address has no server: its files are handed in
- * here. The one server that the page may call gets the headers that let the page read its replies.
+ * What becomes of a window's requests. The page's own address has no server: its files are handed in here, and what it
+ * asks of the box there is led to the box. So the browser needs nobody's leave for it, which would cost a question
+ * ahead of each call. Only large files go to the box directly, and its replies get the headers that let the page read
+ * them.
  */
 import { randomUUID } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
 import { externalUrlOrNull, shouldAllowNavigation } from '../../shared/links.ts';
+import { LED_ON } from '../../shared/transport.ts';
 import { NoConnectionError } from '../net/request.ts';
 import { sendDirectly } from '../net/send.ts';
 import { onlyReads } from './only-reads.ts';
@@ -64,11 +67,6 @@ const PASSED_ON = /^(authorization|accept|content-type|x-.+)$/i;
 const OF_THE_LINE = /^(connection|keep-alive|transfer-encoding|content-length)$/;
 
 const UPLOAD = '/api/upload';
-/**
- * The box's paths but for its upload: a paused request costs as much as its body is long, and a pattern
- * can't leave one path out.
- */
-const PATHS = 'rpc/ auth/ api/cto api/upgrade api/voice api/version api/peek api/download'.split(' ');
 
 /** Whether a server's own answer to a preflight lets the request through. */
 function permits(origin: string, { request, responseStatusCode = 0, responseHeaders = [] }: Paused): boolean {
@@ -104,21 +102,18 @@ export class Requests {
   /** Call it again when the site has changed. */
   apply(): Promise<unknown> {
     const { origin, folder, server } = this.site;
+    const own = folder === null ? [BYTES, LED_ON] : ['/'];
     const patterns: {
       urlPattern: string;
       resourceType?: 'Document';
       requestStage?: 'Request' | 'Response';
     }[] = [
-      { urlPattern: `${origin}${folder === null ? BYTES : '/'}*` },
+      ...own.map(path => ({ urlPattern: `${origin}${path}*` })),
       { urlPattern: '*', resourceType: 'Document' },
     ];
-    if (server !== null) {
-      // Each call has an address of its own, whose first use would wait for the server's permission.
-      for (const path of PATHS) patterns.push({ urlPattern: `${server}*/${path}*`, requestStage: 'Request' });
-      const replies = server === this.takesUploads ? PATHS.map(path => `*/${path}*`) : ['/*'];
-      for (const path of replies) patterns.push({ urlPattern: server + path, requestStage: 'Response' });
-    }
-    for (const guest of this.guests) patterns.push({ urlPattern: `${guest}/*`, requestStage: 'Response' });
+    // A request that is paused before it leaves costs as much as its body is long.
+    if (server !== null && server !== this.takesUploads)
+      patterns.push({ urlPattern: `${server}*${UPLOAD}*`, requestStage: 'Response' });
     this.settled = this.session.tell('Fetch.enable', { patterns });
     return this.settled;
   }
@@ -127,11 +122,9 @@ export class Requests {
   async admitting<Result>(server: string, request: () => Promise<Result>): Promise<Result> {
     this.guests.push(server);
     try {
-      await this.apply();
       return await request();
     } finally {
       this.guests.splice(this.guests.indexOf(server), 1);
-      this.apply();
     }
   }
 
@@ -147,19 +140,35 @@ export class Requests {
     const { origin, folder, server } = this.site;
     const url = new URL(request.url);
     const fromTop = frameId === this.top.frameId;
-    const admitted = url.origin === server || this.guests.includes(url.origin);
     // A request never tells the part after "#".
     const address = this.top.address.replace(/#.*/, '');
     if (fromTop && resourceType === 'Document' && !shouldAllowNavigation(address, url.href)) {
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    } else if (url.origin === origin && url.pathname.startsWith(LED_ON)) {
+      await this.leadOn(paused, url);
     } else if (url.origin === origin && (folder !== null || url.pathname.startsWith(BYTES))) {
       await this.serve(requestId, url.pathname);
-    } else if (admitted && fromTop && request.headers.Origin === origin) {
-      await this.permit(paused, url);
+    } else if (url.origin === server && fromTop && request.headers.Origin === origin) {
+      await this.permitUpload(paused, url);
     } else if (responseStatusCode === undefined) {
       this.session.tell('Fetch.continueRequest', { requestId });
     } else {
       this.session.tell('Fetch.continueResponse', { requestId });
+    }
+  }
+
+  private async leadOn(paused: Paused, { pathname, search }: URL): Promise<void> {
+    const { requestId, request, frameId, resourceType } = paused;
+    const target = externalUrlOrNull(pathname.slice(LED_ON.length) + search);
+    const { origin = null, pathname: path = '' } = target === null ? {} : new URL(target);
+    const isGuest = origin !== null && this.guests.includes(origin);
+    const isAsked = frameId === this.top.frameId && /^(Fetch|XHR)$/.test(resourceType);
+    if (target === null || !isAsked || !(isGuest || origin === this.site.server)) {
+      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
+    } else if (isGuest || onlyReads(request.method, path) || !isWhole(request)) {
+      this.session.tell('Fetch.continueRequest', { requestId, url: target });
+    } else {
+      await this.passOn(paused, target);
     }
   }
 
@@ -179,37 +188,33 @@ export class Requests {
     });
   }
 
-  private async permit(paused: Paused, url: URL): Promise<void> {
+  private async permitUpload(paused: Paused, url: URL): Promise<void> {
     const { requestId, request, responseStatusCode, responseHeaders = [] } = paused;
     const { origin } = this.site;
     if (request.method === 'OPTIONS') {
-      if (url.pathname.endsWith(UPLOAD) && permits(origin, paused)) {
+      if (permits(origin, paused)) {
         this.takesUploads = url.origin;
         await this.apply();
       }
       const responseHeaders = preflightAnswer(origin, request.headers);
       this.session.tell('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
-    } else if (url.pathname.endsWith(UPLOAD) && isRedirect(paused)) {
+    } else if (isRedirect(paused)) {
       // It would carry the file to another server.
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
-    } else if (responseStatusCode !== undefined) {
+    } else {
       this.session.tell('Fetch.continueResponse', {
         requestId,
         responseCode: responseStatusCode,
         responseHeaders: readableBy(origin, responseHeaders),
       });
-    } else if (onlyReads(request.method, url.pathname) || !isWhole(request)) {
-      this.session.tell('Fetch.continueRequest', { requestId });
-    } else {
-      await this.passOn(paused, url);
     }
   }
 
   /** Sends a request from here, where nothing sends it once more when its connection breaks. */
-  private async passOn({ requestId, request }: Paused, url: URL): Promise<void> {
+  private async passOn({ requestId, request }: Paused, url: string): Promise<void> {
     const { method, headers, postDataEntries = [] } = request;
     try {
-      const reply = await sendDirectly(url, {
+      const reply = await sendDirectly(new URL(url), {
         method,
         headers: Object.fromEntries(Object.entries(headers).filter(([name]) => PASSED_ON.test(name))),
         body: Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
@@ -221,12 +226,12 @@ export class Requests {
       this.session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: reply.status,
-        responseHeaders: readableBy(this.site.origin, replyHeaders),
+        responseHeaders: replyHeaders,
         body: (await buffer(reply.body)).toString('base64'),
       });
     } catch (error) {
       // The browser may know a way to the box that the host doesn't.
-      if (error instanceof NoConnectionError) this.session.tell('Fetch.continueRequest', { requestId });
+      if (error instanceof NoConnectionError) this.session.tell('Fetch.continueRequest', { requestId, url });
       else this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
     }
   }

@@ -1,6 +1,7 @@
 /** Remote calls to the paired box, and what its other HTTP requests share with them. */
 import type { BoxArgs, BoxChannel, BoxReply, Loose } from '../../shared/box-calls.ts';
 import { withoutTrailingSlashes } from '../../shared/transport.ts';
+import { fetchFromBox } from '../foundation/bridge.ts';
 import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
 import { messageOf } from '../rules/failures.ts';
@@ -67,7 +68,7 @@ export async function fetchWithTimeout(
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
     // What the box says is kept in no cache, which would outlive the application.
-    return await fetch(url, { cache: 'no-store', ...request, signal: abort.signal });
+    return await fetchFromBox(url, { cache: 'no-store', ...request, signal: abort.signal });
   } finally {
     clearTimeout(timer);
   }
@@ -86,7 +87,7 @@ export const answerListeners = new Set<(status: number) => void>();
 
 function send(url: string, init: RequestInit, timeoutMs: number | undefined): Promise<Response> {
   if (timeoutMs !== undefined) return fetchWithTimeout(url, init, timeoutMs);
-  return isLargeFile(init.body) ? sendFile(url, init, init.body) : fetch(url, init);
+  return isLargeFile(init.body) ? sendFile(url, init, init.body) : fetchFromBox(url, init);
 }
 
 /** One request with the pairing's address and token as they are now. Rejects when the token is refused. */

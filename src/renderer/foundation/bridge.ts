@@ -1,4 +1,5 @@
 import type { BreloPreload } from '../../shared/bridge.ts';
+import { LED_ON } from '../../shared/transport.ts';
 import { isDemoMode } from './platform.ts';
 
 /**
@@ -7,3 +8,7 @@ import { isDemoMode } from './platform.ts';
  */
 export const getBreloPreload = (): Partial<BreloPreload> | undefined =>
   isDemoMode ? undefined : (globalThis as { __breloPreload?: Partial<BreloPreload> }).__breloPreload;
+
+/** `fetch` for an address of the box. It sends and takes no cookies. */
+export const fetchFromBox = (url: string, request: RequestInit): Promise<Response> =>
+  fetch(getBreloPreload() ? LED_ON + url : url, { credentials: 'omit', ...request });

@@ -2,6 +2,7 @@
  * Runs beside the page in a world of its own, where alone the host can be reached. It passes on what
  * the bridge says and does for the host what only a page can do.
  */
+import { LED_ON } from '../../../shared/transport.ts';
 import { takeFocusBack } from './meant-keys.ts';
 import { isOurPage } from './own-page.ts';
 import { restCaret } from './rest-caret.ts';
@@ -79,7 +80,7 @@ function connect(sendText: (text: string) => void): IsolatedWorld {
     async beginFetch(id, url, request) {
       const abort = new AbortController();
       fetches.set(id, { abort });
-      const reply = await fetch(url, {
+      const reply = await fetch(LED_ON + url, {
         ...request,
         redirect: 'error',
         cache: 'no-store',

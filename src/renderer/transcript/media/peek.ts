@@ -1,5 +1,6 @@
 /** Reads files on the box for showing them: never more bytes than the limit, and every failure with its reason. */
 import { authHeaders, serverBase } from '../../box/rpc.ts';
+import { fetchFromBox } from '../../foundation/bridge.ts';
 import { clientToken } from '../../foundation/credentials.ts';
 import { basename } from '../../rules/paths.ts';
 import { recordOf } from '../../rules/values.ts';
@@ -39,13 +40,13 @@ export type PeekFetch = (path: string, request: PeekRequest) => Promise<Response
 
 const peekUrl = (path: string): string => `${serverBase()}/api/peek?path=${encodeURIComponent(path)}`;
 
-const fetchFromBox: PeekFetch = async (path, request) =>
-  fetch(peekUrl(path), { cache: 'no-store', ...request });
-let peekFetch = fetchFromBox;
+const peekAtBox: PeekFetch = async (path, request) =>
+  fetchFromBox(peekUrl(path), { cache: 'no-store', ...request });
+let peekFetch = peekAtBox;
 
 /** Lets something else answer in the box's place; null brings the box back. */
 export function setPeekFetch(fetcher: PeekFetch | null): void {
-  peekFetch = fetcher ?? fetchFromBox;
+  peekFetch = fetcher ?? peekAtBox;
 }
 
 const ask = (method: PeekRequest['method'], path: string, signal?: AbortSignal, headers = {}) =>
