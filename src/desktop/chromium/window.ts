@@ -55,6 +55,8 @@ export class ChromiumWindow implements ShellWindow {
   /** Where the page is: the one address that it may load again. */
   address: string;
   readonly requests: Requests;
+  /** Settles when the window is ready for the page. */
+  prepared: Promise<unknown> = Promise.resolve();
   /** The page's isolated world, once it has greeted. */
   private world: number | undefined;
   private logs = 0;
@@ -86,7 +88,7 @@ export class ChromiumWindow implements ShellWindow {
     this.listen();
     const script = { source: scripts.main };
     const isolated = { source: scripts.isolated, worldName: WORLD };
-    await Promise.all([
+    this.prepared = Promise.all([
       ...PERMISSIONS.map(name =>
         this.browser.commands.tell('Browser.setPermission', {
           permission: { name },
@@ -106,7 +108,8 @@ export class ChromiumWindow implements ShellWindow {
       this.requests.apply(),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    await session.send('Page.navigate', { url: this.address });
+    // The browser takes as long to get ready itself. The page's first request waits for what stands above.
+    await Promise.all([this.prepared, session.send('Page.navigate', { url: this.address })]);
   }
 
   private listen(): void {

@@ -143,7 +143,7 @@ function ensureStream(): void {
   watching = true;
   setInterval(replaceSilentSocket, WATCHDOG_INTERVAL_MS);
   document.addEventListener('visibilitychange', reconnectWhenVisible);
-  window.addEventListener('pageshow', reconnectWhenVisible);
+  window.addEventListener('pageshow', ({ persisted }) => persisted && reconnectWhenVisible());
 }
 
 /** Returns a function that ends the subscription. The socket outlives its listeners. */
