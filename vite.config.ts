@@ -21,6 +21,15 @@ const CHAT_SCRIPTS = {
   chat: /shell[\\/](chat-screen|global-toasts)\.tsx/,
 };
 
+/** What a chat draws late, and the screens that are fetched ahead: a request costs more than most of their modules. */
+const LATER_SCRIPTS = {
+  'in-chat': /seats[\\/]usage[\\/]usage-dial\.tsx|forge[\\/]panels\.tsx|media[\\/]ready-media\.tsx|routines[\\/](answers|dates)\.ts/,
+  work: /(new-session-screen|search-palette|inbox-palette|artifacts-panel|branch-review|review-(overlay|pane))\.tsx/,
+  settings: /settings[\\/]settings\.tsx/,
+  routines: /routines-root\.tsx/,
+  cto: /cto[\\/](cto-panel|overview[\\/]overview)\.tsx/,
+};
+
 /** The voice call has a page of its own, in a build with the voice switch. */
 const PAGES = process.env.VITE_BRELO_VOICE === '1' ? ['index', 'call'] : ['index'];
 
@@ -48,7 +57,7 @@ export default defineConfig({
               test,
               tags: ['$initial' as const],
             })),
-            ...Object.entries(CHAT_SCRIPTS).map(([name, test]) => ({ name, test })),
+            ...Object.entries({ ...CHAT_SCRIPTS, ...LATER_SCRIPTS }).map(([name, test]) => ({ name, test })),
           ],
         },
       },
