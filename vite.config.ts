@@ -23,7 +23,8 @@ const CHAT_SCRIPTS = {
 
 /** What a chat draws late, and the screens that are fetched ahead: a request costs more than most of their modules. */
 const LATER_SCRIPTS = {
-  'in-chat': /seats[\\/]usage[\\/]usage-dial\.tsx|forge[\\/]panels\.tsx|media[\\/]ready-media\.tsx|routines[\\/](answers|dates)\.ts/,
+  'in-chat':
+    /seats[\\/]usage[\\/]usage-dial\.tsx|forge[\\/]panels\.tsx|media[\\/]ready-media\.tsx|routines[\\/](answers|dates)\.ts/,
   work: /(new-session-screen|search-palette|inbox-palette|artifacts-panel|branch-review|review-(overlay|pane))\.tsx/,
   settings: /settings[\\/]settings\.tsx/,
   routines: /routines-root\.tsx/,

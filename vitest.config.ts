@@ -53,7 +53,8 @@ export default defineConfig({
           expect: { poll: { timeout: 40_000 } },
           hookTimeout: 120_000,
           // Each is a browser and keeps more than one core busy at times. More of them would only wait for each other.
-          maxWorkers: 8,
+          maxWorkers: 6,
+          isolate: false,
           sequence: { groupOrder: 1 },
         },
       },

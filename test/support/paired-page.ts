@@ -4,7 +4,14 @@ import { httpApi } from '../../src/renderer/box/http-api.ts';
 import { setWindowApi } from '../../src/renderer/foundation/api.ts';
 import { saveCredentials } from '../../src/renderer/foundation/credentials.ts';
 import { memoryStorage, replacePageStorage } from '../../src/renderer/foundation/page-storage.ts';
+import { LED_ON } from '../../src/shared/transport.ts';
 import { type BoxOptions, startBox, type TestBox } from '../box/box.ts';
+
+/** For a page with a bridge: what it asks of the box at its own address, our window's host leads there. */
+export function leadRequestsOn(): void {
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', (url: string, request: RequestInit) => fetch(url.replace(LED_ON, ''), request));
+}
 
 export function pairPage(box: TestBox): void {
   const { serverUrl, boxToken } = box.pair();

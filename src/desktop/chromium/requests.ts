@@ -94,7 +94,11 @@ export class Requests {
     private readonly session: Session,
     private readonly site: Site,
     /** The window's own frame, and the address it shows. */
-    private readonly top: { readonly frameId: string; readonly address: string; readonly prepared: Promise<unknown> },
+    private readonly top: {
+      readonly frameId: string;
+      readonly address: string;
+      readonly prepared: Promise<unknown>;
+    },
   ) {
     session.on('Fetch.requestPaused', paused => void this.decide(paused));
   }

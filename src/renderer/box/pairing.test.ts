@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
+import { leadRequestsOn } from '../../../test/support/paired-page.ts';
 import { claimPairing } from '../../main/pairing.ts';
 import { boxApi, installedApi } from '../foundation/api.ts';
 import { savedServer } from '../foundation/credentials.ts';
@@ -32,6 +33,7 @@ function follow() {
 beforeAll(async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0.1);
   vi.stubGlobal('WebSocket', WebSocket);
+  leadRequestsOn();
   vi.stubGlobal('__breloPreload', { authClaim: (input: object) => claimPairing(input, persist) });
   [home, second] = await Promise.all([startBox({ crossOrigin: true }), startBox({ crossOrigin: true })]);
 });

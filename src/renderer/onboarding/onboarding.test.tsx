@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
+import { leadRequestsOn } from '../../../test/support/paired-page.ts';
 import { claimPairing } from '../../main/pairing.ts';
 import type { BreloPreload, ClaimInput } from '../../shared/bridge.ts';
 import type { LocalConfig } from '../../shared/config.ts';
@@ -25,6 +26,7 @@ const onDone = vi.fn();
 beforeAll(async () => {
   box = await startBox({ crossOrigin: true, reusableCode: true });
   vi.stubGlobal('WebSocket', WebSocket);
+  leadRequestsOn();
   vi.stubGlobal('__breloPreload', {
     configGet: async () => config,
     authClaim: async (input: ClaimInput) => {
