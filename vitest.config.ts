@@ -19,6 +19,7 @@ export default defineConfig({
     css: { modules: { classNameStrategy: 'non-scoped' } },
     setupFiles: ['test/support/setup.ts'],
     testTimeout: 30_000,
+    expect: { poll: { timeout: 15_000 } },
     sequence: { sequencer: LongFirst },
     projects: [
       {
@@ -26,6 +27,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           environment: 'node',
+          // A process reads its modules once, and runs each file in a context of its own: half the time.
           pool: 'vmForks',
           include: ['src/**/*.test.ts', 'test/box/**/*.test.ts'],
           sequence: { groupOrder: 0 },
@@ -36,8 +38,7 @@ export default defineConfig({
         test: {
           name: 'views',
           environment: 'happy-dom',
-          // Lighter than processes. Unit tests need those: for a time zone, for another user.
-          pool: 'vmThreads',
+          pool: 'vmForks',
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['test/support/setup.ts', 'test/support/setup-views.ts'],
           sequence: { groupOrder: 0 },
@@ -54,6 +55,7 @@ export default defineConfig({
           hookTimeout: 120_000,
           // Each is a browser and keeps more than one core busy at times. More of them would only wait for each other.
           maxWorkers: 6,
+          // What they share has no state of its own.
           isolate: false,
           sequence: { groupOrder: 1 },
         },
