@@ -139,7 +139,13 @@ type VoiceFailure = { ok: false; status: number; error: string; id?: string };
 /** Requests on paths of the box's own, where bytes travel or the calls can't reach. */
 interface PathMembers {
   authClaim(input: ClaimInput): Promise<ClaimOutcome>;
-  uploadBuffer(input: { projectName: string; filename: string; buffer: BlobLike }): Promise<string>;
+  uploadBuffer(input: {
+    projectName: string;
+    filename: string;
+    buffer: BlobLike;
+    /** The page's `AbortSignal`, of whoever may take the file back. */
+    signal?: { readonly aborted: boolean } | undefined;
+  }): Promise<string>;
   apiVersion(): Promise<BoxVersion>;
   /** Null from a box that predates upgrades. */
   upgradeStatus(): Promise<UpgradeStatus | null>;

@@ -1,6 +1,6 @@
 /** What must stay in sight, and in one piece, in the smallest window. */
 import type { Locator } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
@@ -94,4 +94,18 @@ test('the CTO can be reached whole beside the artifacts', async () => {
   await expectInSight(button('Dashboard'));
   await button('Dashboard').click();
   await expectInSight(button('Open CTO settings & health'));
+});
+
+test('a notice in the settings lies on no control of their rows', async () => {
+  const { box, page } = client;
+  onTestFinished(box.fail('config:update', 'No room left'));
+  await button('Settings…').click();
+  await page.getByRole('tab', { name: 'Sessions' }).click();
+  const controls = page.getByRole('tabpanel').getByRole('checkbox');
+  await controls.first().click();
+  const notice = page.getByRole('status').filter({ hasText: "Couldn't set auto-rename sessions" });
+  const { x, width } = (await notice.boundingBox())!;
+  const starts = await controls.evaluateAll(all => all.map(each => each.getBoundingClientRect().left));
+  expect(Math.min(...starts)).toBeGreaterThan(x + width);
+  await page.keyboard.press('Escape');
 });

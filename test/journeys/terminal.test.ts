@@ -248,6 +248,7 @@ test('a refused start is tried again with Enter, and a program with the oldest m
   await openTerminal(page);
   await loseGpu();
   await shows('Failed to start terminal: no pty is left');
+  await shows('[Enter starts it again]');
   mend();
   await run('');
   await shows(/projects\/marketing/);

@@ -14,7 +14,7 @@ const OPEN_TO_ALL = {
   'access-control-allow-headers': 'authorization, content-type, x-filename',
 };
 
-test('a large file arrives whole, fails when the box is away, and takes no redirect for an answer', async () => {
+test('a large file arrives whole, can be taken back, fails when the box is away, and takes no redirect for an answer', async () => {
   const { page, box, stop } = await startPaired(workday);
   onTestFinished(stop);
   const upload = (projectName = 'infra') =>
@@ -28,6 +28,19 @@ test('a large file arrives whole, fails when the box is away, and takes no redir
   const path = await upload();
   expect(path).toMatch(/ä\.bin$/);
   expect(box.state.files.get(path)).toHaveLength(BYTES);
+
+  // A file that is taken back while it is on its way.
+  const held = box.hold('POST /api/upload');
+  const ended = page.waitForEvent('requestfailed', request => request.url().includes('/api/upload'));
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: 'Attach files' }).click(),
+  ]);
+  await chooser.setFiles({ name: 'a.bin', mimeType: '', buffer: Buffer.alloc(BYTES) });
+  await held.arrived();
+  await page.getByRole('button', { name: 'Remove attachment' }).click();
+  await ended;
+  held.end();
 
   const port = Number(new URL(box.url).port);
   await box.goOffline();

@@ -64,6 +64,18 @@ const LONG = new Set<ChangingChannel>([
   'cto:conversation-open',
 ]);
 
+/** In bytes a millisecond. On a slower line nobody could work with a box. */
+const SLOWEST_PACE = 1;
+/** A timer that is set to more fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/**
+ * For a request that carries so many bytes. The browser doesn't tell how far it is with them, and one that goes on,
+ * however slowly, must not be cut off.
+ */
+export const uploadLimitOf = (bytes: number): number =>
+  Math.min(LONG_LIMIT_MS + bytes / SLOWEST_PACE, LONGEST_TIMER_MS);
+
 /** In milliseconds. A read has none: whoever shows it loses patience by itself. */
 export const limitOf = (channel: string): number | undefined => {
   if (!isChanging(channel)) return undefined;

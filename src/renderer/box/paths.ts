@@ -8,6 +8,7 @@ import { getBreloPreload } from '../foundation/bridge.ts';
 import { saveClientToken } from '../foundation/credentials.ts';
 import { arrayBufferToBase64, base64ToBytes } from '../rules/base64.ts';
 import { isObj, numOrNull, recordsIn, textIn } from '../rules/values.ts';
+import { uploadLimitOf } from './limits.ts';
 import { boxFetch, fetchWithTimeout, httpError, orAnswer, readRecord, replyError, rpc } from './rpc.ts';
 import { normalizeUpgradeStatus } from './upgrade-status.ts';
 
@@ -22,6 +23,8 @@ const numberOr = (value: unknown, fallback: number): number => numOrNull(value) 
 
 /** The platform takes the page's blobs and files as they are, without reading them into memory first. */
 const asBody = (bytes: BlobLike): BodyInit => bytes as BodyInit;
+
+const sizeOf = (bytes: BlobLike): number => ('size' in bytes ? bytes.size : bytes.byteLength);
 
 function mustBeOk(response: Response): Response {
   if (!response.ok) throw new Error(httpError(response.status));
@@ -86,6 +89,7 @@ async function uploadNote(input: VoiceUpload): ReturnType<WindowApi['voiceUpload
       'x-peaks': arrayBufferToBase64(peaks),
     },
     body: asBody(buffer),
+    timeoutMs: uploadLimitOf(sizeOf(buffer)),
   });
   const { status } = response;
   const reply = await readRecord(response);
@@ -109,7 +113,10 @@ async function uploadNote(input: VoiceUpload): ReturnType<WindowApi['voiceUpload
 }
 
 async function retryNote(id: string): ReturnType<WindowApi['voiceRetryNote']> {
-  const response = await boxFetch(`/api/voice/${segment(id)}/retry`, { method: 'POST' });
+  const response = await boxFetch(`/api/voice/${segment(id)}/retry`, {
+    method: 'POST',
+    timeoutMs: uploadLimitOf(0),
+  });
   const { status } = response;
   const reply = await readRecord(response);
   if (!response.ok) return { ok: false, status, error: replyError(status, reply) };
@@ -134,11 +141,13 @@ const failed = (error: string) => ({ ok: false as const, error });
 export const pathMembers = {
   authClaim: ({ serverUrl = '', code }) => claimAgainst(serverUrl, code),
 
-  uploadBuffer: async ({ projectName, filename, buffer }) => {
+  uploadBuffer: async ({ projectName, filename, buffer, signal }) => {
     const response = await boxFetch(`/api/upload?session=${segment(projectName)}`, {
       method: 'POST',
       headers: { 'x-filename': segment(filename), 'content-type': 'application/octet-stream' },
       body: asBody(buffer),
+      timeoutMs: uploadLimitOf(sizeOf(buffer)),
+      ...(signal && { signal: signal as AbortSignal }),
     });
     const reply = await readRecord(response);
     if (!response.ok || reply.error) throw new Error(replyError(response.status, reply));

@@ -1,8 +1,10 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { saveCredentials } from '../foundation/credentials.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import { isUnanswered } from '../rules/failures.ts';
 import { ctoMembers } from './cto.ts';
 import { pathMembers } from './paths.ts';
+import { answerListeners } from './rpc.ts';
 
 const members = { ...pathMembers, ...ctoMembers } as unknown as Record<
   string,
@@ -34,9 +36,15 @@ const clip = {
 };
 
 test.each<[member: string, input: unknown, status: number, body: unknown, result: unknown]>([
-  ['uploadBuffer', { projectName: 'a', filename: 'b' }, 200, {}, ''],
-  ['uploadBuffer', { projectName: 'a', filename: 'b' }, 200, { error: 'disk full' }, fails('disk full')],
-  ['uploadBuffer', { projectName: 'a', filename: 'b' }, 413, '<html>', fails('HTTP 413')],
+  ['uploadBuffer', { projectName: 'a', filename: 'b', buffer: new Blob() }, 200, {}, ''],
+  [
+    'uploadBuffer',
+    { projectName: 'a', filename: 'b', buffer: new Blob() },
+    200,
+    { error: 'disk full' },
+    fails('disk full'),
+  ],
+  ['uploadBuffer', { projectName: 'a', filename: 'b', buffer: new Blob() }, 413, '<html>', fails('HTTP 413')],
 
   [
     'apiVersion',
@@ -151,7 +159,11 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
 });
 
 test.each<[member: string, input: unknown, query: string]>([
-  ['uploadBuffer', { projectName: 'a b/c', filename: 'x' }, '/api/upload?session=a%20b%2Fc'],
+  [
+    'uploadBuffer',
+    { projectName: 'a b/c', filename: 'x', buffer: new Blob() },
+    '/api/upload?session=a%20b%2Fc',
+  ],
   ['ctoLedgerGet', undefined, '/api/cto/ledger?limit=100'],
   [
     'ctoLedgerGet',
@@ -198,4 +210,35 @@ test('a file travels as it is, with its name, and a clip with its waveform', asy
     body: clip.buffer,
     headers: { 'x-mime': 'audio/webm', 'x-duration-ms': '900', 'x-peaks': 'Bw==' },
   });
+});
+
+test('a box that stays silent is given up when a slow line would have carried the file, or its user takes it back', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  request.mockImplementation(
+    (_, { signal } = {}) =>
+      new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+  );
+  const upload = (signal?: AbortSignal) => {
+    const ending = { error: null as unknown };
+    pathMembers
+      .uploadBuffer({ projectName: 'a', filename: 'b', buffer: new Uint8Array(300_000), signal })
+      .catch(error => (ending.error = error));
+    return ending;
+  };
+  const ending = upload();
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(ending.error).toBeNull();
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect(isUnanswered(ending.error)).toBe(true);
+
+  const told = vi.fn();
+  answerListeners.add(told);
+  onTestFinished(() => void answerListeners.delete(told));
+  const taking = new AbortController();
+  const taken = upload(taking.signal);
+  taking.abort();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(taken.error).toBe(taking.signal.reason);
+  expect(told, 'nobody takes the line for broken').not.toHaveBeenCalled();
 });

@@ -59,20 +59,30 @@ export const withTokenParam = (url: string, token: string | null): string =>
   token ? `${url}${url.includes('?') ? '&' : '?'}token=${encodeURIComponent(token)}` : url;
 
 /** Gives up when no answer has begun in time. Reading the body afterwards may take as long as it likes. */
-export async function fetchWithTimeout(
-  url: string,
-  request: RequestInit,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
+async function answerWithin(
+  timeoutMs: number,
+  { signal, ...request }: RequestInit,
+  send: (request: RequestInit) => Promise<Response>,
 ): Promise<Response> {
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    // What the box says is kept in no cache, which would outlive the application.
-    return await fetchFromBox(url, { cache: 'no-store', ...request, signal: abort.signal });
+    return await send({
+      ...request,
+      signal: signal ? AbortSignal.any([signal, abort.signal]) : abort.signal,
+    });
   } finally {
     clearTimeout(timer);
   }
 }
+
+export const fetchWithTimeout = (
+  url: string,
+  request: RequestInit,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+): Promise<Response> =>
+  // What the box says is kept in no cache, which would outlive the application.
+  answerWithin(timeoutMs, { cache: 'no-store', ...request }, timed => fetchFromBox(url, timed));
 
 export interface BoxRequest {
   method?: 'GET' | 'POST';
@@ -80,14 +90,18 @@ export interface BoxRequest {
   body?: BodyInit;
   /** Milliseconds; missing: as long as it takes. */
   timeoutMs?: number;
+  /** Of whoever may no longer want it. */
+  signal?: AbortSignal;
 }
 
 /** Hear the status of every answer, and 0 when a request got none. */
 export const answerListeners = new Set<(status: number) => void>();
 
 function send(url: string, init: RequestInit, timeoutMs: number | undefined): Promise<Response> {
-  if (timeoutMs !== undefined) return fetchWithTimeout(url, init, timeoutMs);
-  return isLargeFile(init.body) ? sendFile(url, init, init.body) : fetchFromBox(url, init);
+  const { body } = init;
+  if (timeoutMs === undefined) return fetchFromBox(url, init);
+  if (!isLargeFile(body)) return fetchWithTimeout(url, init, timeoutMs);
+  return answerWithin(timeoutMs, init, timed => sendFile(url, timed, body));
 }
 
 /** One request with the pairing's address and token as they are now. Rejects when the token is refused. */
@@ -103,7 +117,8 @@ export async function boxFetch(path: string, request: BoxRequest = {}): Promise<
     if (status === 401) throw new AuthRequiredError();
     return response;
   } finally {
-    for (const listener of answerListeners) listener(status);
+    // A request that nobody wanted any more says nothing about the line.
+    if (status !== 0 || !rest.signal?.aborted) for (const listener of answerListeners) listener(status);
   }
 }
 

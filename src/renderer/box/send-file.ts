@@ -10,13 +10,16 @@ export const isLargeFile = (body: unknown): body is File => body instanceof File
  * A frame that shows an answer of the box, with the host's script in it. Null where there is no such script, and for a
  * box under the page's own name, whose frames the browser treats as the page.
  */
-async function openSender(url: URL): Promise<{ port: MessagePort; close: () => void } | null> {
+async function openSender(
+  url: URL,
+  givenUp: Promise<never>,
+): Promise<{ port: MessagePort; close: () => void } | null> {
   if (!getBreloPreload() || url.hostname === location.hostname) return null;
   const frame = document.createElement('iframe');
   frame.hidden = true;
   frame.src = new URL('version', url).href;
   const { port1: port, port2 } = new MessageChannel();
-  const isReady = await new Promise<boolean>(resolve => {
+  const ready = new Promise<boolean>(resolve => {
     port.onmessage = () => resolve(true);
     frame.onload = () => {
       frame.contentWindow?.postMessage('brelo-send-file', url.origin, [port2]);
@@ -24,9 +27,14 @@ async function openSender(url: URL): Promise<{ port: MessagePort; close: () => v
     };
     document.body.append(frame);
   });
-  if (isReady) return { port, close: () => frame.remove() };
-  frame.remove();
-  return null;
+  let isReady = false;
+  try {
+    // A box that never answers never has its frame loaded.
+    isReady = await Promise.race([ready, givenUp]);
+  } finally {
+    if (!isReady) frame.remove();
+  }
+  return isReady ? { port, close: () => frame.remove() } : null;
 }
 
 const failure = () => new TypeError('Failed to fetch');
@@ -36,11 +44,18 @@ const failure = () => new TypeError('Failed to fetch');
  * that the page has sent: seconds, and hundreds of megabytes. So a frame of the box's own sends it.
  */
 export async function sendFile(url: string, init: RequestInit, file: File): Promise<Response> {
-  const sender = await openSender(new URL(url));
+  const { signal } = init;
+  signal?.throwIfAborted();
+  const givenUp = new Promise<never>((_, reject) =>
+    signal?.addEventListener('abort', () => reject(signal.reason)),
+  );
+  // Without a frame nobody waits for it.
+  givenUp.catch(() => {});
+  const sender = await openSender(new URL(url), givenUp);
   if (!sender) return sendFromHere(url, init, file);
   const { port, close } = sender;
   try {
-    return await new Promise((resolve, reject) => {
+    const answer = new Promise<Response>((resolve, reject) => {
       port.onmessage = ({ data }) => {
         if (data) resolve(new Response(data.text || null, { status: data.status }));
         else reject(failure());
@@ -50,7 +65,9 @@ export async function sendFile(url: string, init: RequestInit, file: File): Prom
       const { method = 'POST', headers } = init;
       port.postMessage({ url, method, headers: [...new Headers(headers)], file });
     });
+    return await Promise.race([answer, givenUp]);
   } finally {
+    // With the frame goes what it is still sending.
     close();
   }
 }
@@ -59,7 +76,7 @@ export async function sendFile(url: string, init: RequestInit, file: File): Prom
  * Sent this way, at least a file on disk stays there. The host refuses a redirect. It sees no reply of a box that lets
  * other origins in: there the browser follows it, and what comes back is not the box's answer.
  */
-const sendFromHere = (url: string, { method = 'POST', headers }: RequestInit, file: File) =>
+const sendFromHere = (url: string, { method = 'POST', headers, signal }: RequestInit, file: File) =>
   new Promise<Response>((resolve, reject) => {
     const request = new XMLHttpRequest();
     request.open(method, url);
@@ -70,5 +87,6 @@ const sendFromHere = (url: string, { method = 'POST', headers }: RequestInit, fi
       if (isFromBox && status >= 200 && status < 600) resolve(new Response(responseText || null, { status }));
       else reject(failure());
     };
+    signal?.addEventListener('abort', () => request.abort());
     request.send(file);
   });

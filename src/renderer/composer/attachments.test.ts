@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { useStore } from '../foundation/store/store.ts';
 import { attachmentOf, upload } from './attachments.ts';
 
 test.each([
@@ -15,7 +16,9 @@ test('uploads leave room on the line for calls, and each gets its turn', async (
   const answers: ((path: string) => void)[] = [];
   const uploadBuffer = vi.fn(() => new Promise<string>(resolve => answers.push(resolve)));
   vi.stubGlobal('api', { uploadBuffer });
-  const uploads = Array.from({ length: 7 }, (_, i) => upload('shop', `${i}.txt`, new Blob(), 'no path'));
+  const uploads = Array.from({ length: 7 }, (_, i) =>
+    upload('shop', { id: `${i}`, filename: `${i}.txt` }, new Blob(), 'no path'),
+  );
   for (let done = 0; done < 7; done += 1) {
     await vi.waitFor(() => expect(uploadBuffer).toHaveBeenCalledTimes(Math.min(7, done + 4)));
     answers[done]!(done === 3 ? '' : `/up/${done}`);
@@ -23,4 +26,21 @@ test('uploads leave room on the line for calls, and each gets its turn', async (
   const outcomes = await Promise.all(uploads);
   expect(outcomes[3]).toEqual({ status: 'error', errorMsg: 'no path' });
   expect(outcomes[6]).toEqual({ status: 'ready', remotePath: '/up/6' });
+});
+
+test('what is on its way to a box ends when the box is left, and what waits for its turn too', async () => {
+  const signals: AbortSignal[] = [];
+  const uploadBuffer = ({ signal }: { signal: AbortSignal }) =>
+    new Promise((_, reject) => {
+      signals.push(signal);
+      if (signal.aborted) reject(signal.reason);
+      signal.addEventListener('abort', () => reject(signal.reason));
+    });
+  vi.stubGlobal('api', { uploadBuffer });
+  const uploads = Array.from({ length: 5 }, (_, i) =>
+    upload('shop', { id: `${i}`, filename: 'a.txt' }, new Blob(), ''),
+  );
+  useStore.setState(({ boxSeq }) => ({ boxSeq: boxSeq + 1 }));
+  await Promise.all(uploads);
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, true, true, true, true]);
 });

@@ -1,7 +1,8 @@
 /** Files on their way to the box, for a prompt that is still being written. */
 import type { BlobLike } from '../../shared/api.ts';
+import { onBoxLeft } from '../foundation/box-left.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
-import { messageOf } from '../rules/failures.ts';
+import { failureText } from '../rules/failures.ts';
 import { newId } from '../rules/ids.ts';
 import { mimeToInputMode } from '../rules/models.ts';
 import { previewExtension } from '../transcript/media/preview.ts';
@@ -57,19 +58,33 @@ async function inTurn<T>(upload: () => Promise<T>): Promise<T> {
   }
 }
 
+/** By the ids of their chips. */
+const underWay = new Map<string, AbortController>();
+
+/** For a chip that goes. One without an upload under way may go, too. */
+export const endUpload = (id: string): void => underWay.get(id)?.abort();
+
+onBoxLeft(() => {
+  for (const id of underWay.keys()) endUpload(id);
+});
+
 type Outcome = Pick<ComposerAttachment, 'status' | 'remotePath' | 'errorMsg'>;
 
 /** Never fails: the chip tells how it went. */
 export async function upload(
   project: string,
-  filename: string,
+  { id, filename }: Pick<ComposerAttachment, 'id' | 'filename'>,
   file: BlobLike,
   noPathText: string,
 ): Promise<Outcome> {
+  const abort = new AbortController();
+  underWay.set(id, abort);
   try {
-    const remotePath = await inTurn(() => uploadDraftAttachment(project, { file, filename }));
+    const remotePath = await inTurn(() => uploadDraftAttachment(project, { file, filename }, abort.signal));
     return remotePath ? { status: 'ready', remotePath } : { status: 'error', errorMsg: noPathText };
   } catch (error) {
-    return { status: 'error', errorMsg: messageOf(error) };
+    return { status: 'error', errorMsg: failureText(error) };
+  } finally {
+    underWay.delete(id);
   }
 }

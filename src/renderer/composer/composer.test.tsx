@@ -165,15 +165,18 @@ test('on a blank text, Up takes a pending message back before it goes into histo
 test('each file has a chip that tells how its upload went; a removed one never comes back', async () => {
   const uploads = new Map<string, { done: (path: string) => void; fail: (error: Error) => void }>();
   const uploadBuffer = vi.fn(
-    ({ filename }: { filename: string }) =>
+    ({ filename }: { filename: string; signal?: { readonly aborted: boolean } | undefined }) =>
       new Promise<string>((done, fail) => uploads.set(filename, { done, fail })),
   );
   const { user } = begin({ uploadBuffer });
   const files = ['a.csv', 'b.png', 'c.md'].map(name => new File(['x'], name));
   await user.upload(document.querySelector<HTMLInputElement>('input[type="file"]')!, files);
-  expect(uploadBuffer).toHaveBeenCalledWith({ projectName: 'shop', filename: 'a.csv', buffer: files[0] });
+  expect(uploadBuffer.mock.calls[0]).toMatchObject([
+    { projectName: 'shop', filename: 'a.csv', buffer: files[0] },
+  ]);
 
   await user.click(screen.getAllByRole('button', { name: 'Remove attachment' })[2]!);
+  expect(uploadBuffer.mock.calls.map(([{ signal }]) => signal?.aborted)).toEqual([false, false, true]);
   await act(async () => {
     uploads.get('c.md')!.done('/up/c.md');
     uploads.get('b.png')!.fail(new Error('disk full'));

@@ -19,7 +19,7 @@ import { modelSupportsAttachments, type PlanToggle, resolvePlanToggle } from '..
 import type { Place } from '../rules/place.ts';
 import type { TranscriptState } from '../stream/transcript.ts';
 import { agentCatalog, refreshAgentCatalog, useAgentCatalog } from './agent-catalog.ts';
-import { attachmentOf, upload } from './attachments.ts';
+import { attachmentOf, endUpload, upload } from './attachments.ts';
 import { beginRecall, keepAside, promptHistory, type Recall, stepRecall } from './history.ts';
 import { type Found, Lookups } from './lookups.ts';
 import { type ModelChoice, useModelChoice } from './model-choice.ts';
@@ -244,6 +244,7 @@ export class ComposerController {
 
   removeAttachments(gone: readonly Pick<ComposerAttachment, 'id'>[]): void {
     const ids = new Set(gone.map(({ id }) => id));
+    for (const id of ids) endUpload(id);
     this.setAttachments(held => held.filter(({ id }) => !ids.has(id)));
   }
 
@@ -317,7 +318,7 @@ export class ComposerController {
     const { place } = this.config;
     if (!place) return;
     this.setAttachments(held => [...held, attachment]);
-    patchAttachment(attachment.id, await upload(place.project, attachment.filename, file, noPathText));
+    patchAttachment(attachment.id, await upload(place.project, attachment, file, noPathText));
   }
 }
 

@@ -5,5 +5,6 @@ import { boxApi } from '../foundation/api.ts';
 export const uploadDraftAttachment = async (
   project: string,
   { file, filename }: { file: BlobLike; filename: string },
+  signal: AbortSignal,
 ): Promise<string | null> =>
-  (await boxApi().uploadBuffer({ projectName: project, filename, buffer: file })) || null;
+  (await boxApi().uploadBuffer({ projectName: project, filename, buffer: file, signal })) || null;

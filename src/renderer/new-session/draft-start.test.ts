@@ -153,6 +153,20 @@ test.each<[string, () => void, string]>([
   expect(start.draft!.attachments[0]!.file).toBe(attachments[0]!.file);
 });
 
+test('a file that is taken away while it is on its way holds nothing up', async () => {
+  const held = box.hold('POST /api/upload');
+  const attachments = [file('a', 'endless.csv'), file('b', 'sums.csv')];
+  const start = open('new-project', { cwd: INFRA, input: 'Total the sums', attachments });
+  const sending = start.submit();
+  await held.arrived();
+  start.update({ attachments: start.draft!.attachments.slice(1) });
+  await held.arrived(2);
+  held.end();
+  await sending;
+  const [prompt] = Object.values(store().autoSubmitPrompts);
+  expect(prompt!.attachments).toMatchObject([{ filename: 'sums.csv', status: 'ready' }]);
+});
+
 test.each([
   ['new-project', 'tmux:new-session'],
   [{ project: 'infra' }, 'tmux:new-window'],
@@ -312,6 +326,16 @@ test('a fan-out opens a window for each worktree, and a refused prompt leaves th
   ]);
   expect(start.draft?.input).toBe(' Go ');
   expect(store().appToasts.map(({ message }) => message)).toEqual([expect.stringContaining('no model')]);
+});
+
+test('a fan-out finds the sessions that were made though the box’s answers were lost', async () => {
+  const worktrees = ['', '-fix', '-docs'].map(end => ({ path: INFRA + end, branch: 'main' }));
+  for (const { path } of worktrees) box.state.folders.add(path);
+  for (const channel of ['tmux:new-session', 'tmux:new-window'])
+    box.intercept(channel, (_, answer) => answer().then(() => null));
+  await open('new-project', { input: 'Go' }).submitFanOut(INFRA, worktrees);
+  expect(store()).toMatchObject({ drafts: [], appToasts: [] });
+  expect(box.state.projects.map(({ windows }) => windows.length)).toEqual([3]);
 });
 
 test("a fan-out whose prompt has arrived is done, though the box's answer was lost", async () => {

@@ -8,6 +8,7 @@ import { boxCapability } from '../foundation/capabilities.ts';
 import { creationFailureText } from '../foundation/created-session.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { BoxLeftError } from '../rules/failures.ts';
 import { fanOut } from './fan-out.ts';
 import { generateProjectName } from './names.ts';
 import { mayStart } from './start-rules.ts';
@@ -67,6 +68,7 @@ export class DraftStart {
     try {
       await send();
     } catch (error) {
+      if (error instanceof BoxLeftError) return;
       this.fail(draft, creationFailureText(error));
     } finally {
       this.update({ submitting: false });

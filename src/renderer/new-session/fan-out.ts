@@ -5,7 +5,7 @@ import { sendPrompt } from '../composer/send-prompt.ts';
 import { type Worktree, worktreeName } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
 import { carryOutStep } from '../foundation/carry-out.ts';
-import { creationFailureText, takeCreated } from '../foundation/created-session.ts';
+import { createSession, creationFailureText } from '../foundation/created-session.ts';
 import { beginLanding } from '../foundation/landing.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -26,16 +26,16 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
   const [first, ...others] = worktrees.map(worktree => ({
     cwd: worktree.path,
     windowName: worktreeName(worktree),
-    chatMode: true as const,
   }));
   if (!first) return;
-  const created = takeCreated(await boxApi().tmuxNewSession({ nameHint: folder, ...first }));
+  const created = await createSession(first, () =>
+    boxApi().tmuxNewSession({ nameHint: folder, ...first, chatMode: true }),
+  );
+  const { project } = created;
   for (const window of others) {
-    await boxApi()
-      .tmuxNewWindow({ sessionName: created.project, ...window })
-      .catch(error =>
-        tell(`Couldn't open a session for ${window.windowName}: ${creationFailureText(error)}`),
-      );
+    await createSession({ project, ...window }, () =>
+      boxApi().tmuxNewWindow({ sessionName: project, ...window, chatMode: true }),
+    ).catch(error => tell(`Couldn't open a session for ${window.windowName}: ${creationFailureText(error)}`));
   }
   await useStore.getState().refresh();
   keepChoices(draft, created.sessionId);

@@ -8,7 +8,7 @@ import { writePlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { setSessionChoice } from '../models/session-choice.ts';
-import { isUnanswered } from '../rules/failures.ts';
+import { BoxLeftError, isUnanswered } from '../rules/failures.ts';
 import { createProject } from './create.ts';
 import { promptWindowName } from './names.ts';
 import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';
@@ -103,9 +103,12 @@ async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, 
   );
 }
 
-/** One after the other. A file that the user adds or takes away before its turn counts. */
+/** One after the other. A file that the user adds or takes away meanwhile counts. */
 export async function uploadAttachments(draft: SessionDraft, project: string): Promise<ComposerAttachment[]> {
+  const { boxSeq } = useStore.getState();
+  const isBoxLeft = () => useStore.getState().boxSeq !== boxSeq;
   const held = () => draftCalled(draft.id)?.attachments ?? draft.attachments;
+  const isHeld = ({ id }: { id: string }) => held().some(each => each.id === id);
   const mark = (id: string, status: ComposerAttachment['status']) =>
     useStore.getState().updateDraft(draft.id, {
       attachments: held().map(each => (each.id === id ? { ...each, status } : each)),
@@ -113,20 +116,28 @@ export async function uploadAttachments(draft: SessionDraft, project: string): P
   const uploaded: ComposerAttachment[] = [];
   for (;;) {
     const next = held().find(({ id }) => !uploaded.some(each => each.id === id));
-    if (!next) return uploaded;
+    if (!next) return uploaded.filter(isHeld);
     const { file, ...attachment } = next;
     mark(next.id, 'uploading');
+    const abort = new AbortController();
+    const stop = useStore.subscribe(() => {
+      if (isBoxLeft() || !isHeld(next)) abort.abort();
+    });
     try {
       // What comes from a closed chat is on the box already.
       const remotePath =
         next.remotePath ??
-        (file && (await uploadDraftAttachment(project, { file, filename: next.filename })));
+        (file && (await uploadDraftAttachment(project, { file, filename: next.filename }, abort.signal)));
       if (!remotePath) throw new Error(`Failed to upload ${next.filename}`);
       uploaded.push({ ...attachment, status: 'ready', remotePath });
       mark(next.id, 'ready');
     } catch (error) {
+      if (isBoxLeft()) throw new BoxLeftError();
+      if (!isHeld(next)) continue;
       mark(next.id, 'error');
       throw isUnanswered(error) ? new Error(`Failed to upload ${next.filename}`) : error;
+    } finally {
+      stop();
     }
   }
 }

@@ -74,7 +74,7 @@ export function Settings({ onClose, initialSection, ...updates }: SettingsProps)
       aria-labelledby="settings-title"
     >
       <Rail active={active.id} values={values} onSelect={select} />
-      <div className={styles.main}>
+      <div className={styles.main} data-notices-on-left="">
         <div className={styles.drag} />
         <SearchBar query={query} onQuery={setQuery} onClose={close} />
         <div

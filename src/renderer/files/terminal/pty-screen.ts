@@ -38,6 +38,7 @@ const REPEATING = ['b', 'L', 'M', 'S', 'T', 'Z', 'I'];
 const ENTER = '\r';
 /** A shell takes back the whole line, and so does a program that reads one. */
 const CLEAR_LINE = '\x15';
+const STARTS_AGAIN = '\x1b[2m[Enter starts it again]\x1b[0m\r\n';
 /** What a program may have left behind: attributes, and its claim on the mouse. */
 const PLAIN = '\x1b[!p\x1b[?1000;1002;1003l';
 
@@ -136,6 +137,11 @@ export class PtyScreen {
     this.widget.focus();
   }
 
+  /** Its program has ended or never began, and Enter starts the next. */
+  private get heedsEnter(): boolean {
+    return this.life === 'ended' && !this.pty.runsOnce;
+  }
+
   /** Whether the cursor is in the lower half. */
   writesBelow(): boolean {
     return this.widget.buffer.active.cursorY >= this.widget.rows / 2;
@@ -217,6 +223,7 @@ export class PtyScreen {
       // The line has dropped again. The program knows nothing of it, and is joined when the line is back.
       if (this.life === 'ended' || !goesOn)
         this.widget.write(`\r\n\x1b[31mFailed to start terminal: ${failureText(error)}\x1b[0m\r\n`);
+      if (this.heedsEnter) this.widget.write(STARTS_AGAIN);
     } finally {
       clearTimeout(overdue);
       if (!this.closed) this.told.joined();
@@ -246,6 +253,7 @@ export class PtyScreen {
     this.told.exited();
     this.output.add(`${PLAIN}\r\n\x1b[2m[shell exited: ${event.code ?? '?'}]\x1b[0m\r\n`);
     this.life = 'ended';
+    if (this.heedsEnter) this.output.add(STARTS_AGAIN);
   }
 
   /** The clipboard takes a moment to answer, and the Enter behind a paste must not overtake it. */
@@ -254,8 +262,8 @@ export class PtyScreen {
   }
 
   private send(keys: string): void {
-    const { sessionKey, runsOnce } = this.pty;
-    if (this.life === 'ended' && !runsOnce) {
+    const { sessionKey } = this.pty;
+    if (this.heedsEnter) {
       if (keys !== ENTER) return;
       letKeysGoOn(sessionKey);
       return void this.start();

@@ -98,7 +98,8 @@ const MARGIN = 12;
 
 /**
  * Keeps notices above the cards that somebody answers, which scroll: an anchor in the style sheet wouldn't follow. Where
- * they find no room there, they go to what is marked with `data-gives-room`.
+ * they find no room there, they go to what is marked with `data-gives-room`. A page of rows that end in their controls
+ * is marked with `data-notices-on-left`, and has them in its other corner.
  */
 function keepOffCards(overlay: HTMLElement | null) {
   if (!overlay) return;
@@ -113,6 +114,9 @@ function keepOffCards(overlay: HTMLElement | null) {
     const room = isCrowded ? document.querySelector('[data-gives-room]')?.getBoundingClientRect() : undefined;
     overlay.toggleAttribute('data-aside', room !== undefined);
     overlay.style.setProperty('--room', `${room?.width ?? 0}px`);
+    const rows = document.querySelector('[data-notices-on-left]')?.getBoundingClientRect();
+    overlay.toggleAttribute('data-on-left', rows !== undefined);
+    overlay.style.setProperty('--rows', `${rows?.left ?? 0}px`);
   };
   place();
   return everyInSight(place, LOOK_EVERY_MS);
