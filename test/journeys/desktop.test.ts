@@ -160,6 +160,7 @@ describe('a window', () => {
   test('keeps its page and sends links to the user’s browser', async () => {
     await page.click('text=here');
     await expect(page.goto(other)).rejects.toThrow('ERR_ABORTED');
+    await page.click('text=new', { button: 'right' });
     await page.click('text=new');
     await page.evaluate(() => {
       window.open('https://example.com/opened');

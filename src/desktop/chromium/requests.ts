@@ -143,7 +143,8 @@ export class Requests {
     const { requestId, request, frameId, resourceType, responseStatusCode } = paused;
     const { origin, folder, server } = this.site;
     const url = new URL(request.url);
-    if (resourceType === 'Document') await this.top.prepared;
+    // It fails when the window has gone, and then nobody hears the answer.
+    if (resourceType === 'Document') await this.top.prepared.catch(() => {});
     const fromTop = frameId === this.top.frameId;
     // A request never tells the part after "#".
     const address = this.top.address.replace(/#.*/, '');

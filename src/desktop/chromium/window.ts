@@ -109,7 +109,9 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
     // The browser takes as long to get ready itself. The page's first request waits for what stands above.
-    await Promise.all([this.prepared, session.send('Page.navigate', { url: this.address })]);
+    const shown = Promise.all([this.prepared, session.send('Page.navigate', { url: this.address })]);
+    // To close a window at once is no failure of its start.
+    await Promise.race([shown, this.target.gone]);
   }
 
   private listen(): void {

@@ -3,6 +3,7 @@ import { saveCredentials } from '../foundation/credentials.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { getController, on } from './events.ts';
+import { answerListeners } from './rpc.ts';
 
 class FakeSocket {
   static all: FakeSocket[] = [];
@@ -46,6 +47,18 @@ beforeEach(() => {
   getController().forceReconnect();
   socket().open();
   vi.advanceTimersByTime(1);
+});
+
+// The first here, since the page starts only once.
+test('everyone reads again when something got no answer at the start', () => {
+  const heard: unknown[] = [];
+  const stop = on('sync', payload => heard.push(payload));
+  for (const status of [0, 200]) for (const listener of answerListeners) listener(status);
+  vi.advanceTimersByTime(2000);
+  expect(heard).toEqual([]);
+  vi.advanceTimersByTime(2000);
+  expect(heard).toEqual([{ resync: true }]);
+  stop();
 });
 
 test('frames reach the listeners of their kind, and one that throws stands in nobody’s way', () => {

@@ -99,6 +99,7 @@ afterEach(() => {
 
 test.each([
   ['the first open is no reconnect', 'ensure ensure opens ensure', 'connecting#1 connected'],
+  ['unless it took long', 'ensure 1.1 opens', 'connecting#1 connected RESYNC'],
   [
     'a drop comes back and resyncs',
     'ensure opens drops 0.9 0.1 opens',

@@ -10,6 +10,9 @@ const WS_OPEN = 1;
 /** Reconnects that fail for this long end in "closed", and then only a call opens the socket again. */
 const DEFAULT_MAX_TOTAL_WINDOW_MS = 600_000;
 
+/** What was read while a socket took longer to open may be old by then, and no frame has told of it. */
+const LATE_OPEN_MS = 1000;
+
 /** What is needed of the platform's WebSocket. */
 export type WsLike = Pick<WebSocket, 'readyState' | 'onopen' | 'onclose' | 'onerror' | 'onmessage' | 'close'>;
 
@@ -81,7 +84,7 @@ interface ReconnectOptions {
   url: () => string;
   create: (url: string) => WsLike;
   onMessage: (data: unknown) => void;
-  /** An open socket follows a drop: frames may have been missed. */
+  /** An open socket follows a drop, or a long wait for it: frames may have been missed. */
   onReconnect?: () => void;
   onState?: (state: ConnectionState) => void;
   /** `url` or `create` threw. */
@@ -99,6 +102,7 @@ export class WsReconnectController {
   private readonly deadlineTimer = new OneShot();
   /** The next successful open counts as a reconnect. */
   private hadDrop = false;
+  private openingSince = 0;
 
   constructor(private readonly options: ReconnectOptions) {
     this.backoff = options.backoff ?? new ExponentialBackoff({ base: 1000, max: 15_000 });
@@ -171,6 +175,7 @@ export class WsReconnectController {
       return;
     }
     this.socket = socket;
+    this.openingSince = Date.now();
     socket.onopen = () => this.opened();
     socket.onmessage = event => onMessage(event.data);
     // A failing socket usually reports both; the second finds the reconnect already scheduled.
@@ -182,7 +187,7 @@ export class WsReconnectController {
     this.backoff.reset();
     this.deadlineTimer.cancel();
     this.enter({ state: 'connected' });
-    if (this.hadDrop) {
+    if (this.hadDrop || Date.now() - this.openingSince > LATE_OPEN_MS) {
       this.hadDrop = false;
       this.options.onReconnect?.();
     }

@@ -49,6 +49,8 @@ export function guardWindow(openOutside: (url: string) => void): void {
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement);
     if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return;
+    // A right click only asks for the menu.
+    if (event.button === 2) return;
     const asks = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
     if (!asks && (link.target === '' || link.target === '_self')) return;
     event.preventDefault();

@@ -2,7 +2,7 @@ import { createEvent, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Button, IconButton } from './buttons.tsx';
-import { dropStrayPresses, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
+import { dropStrayPresses, keepUnpressed, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
 
 beforeEach(dropStrayPresses);
 
@@ -111,3 +111,22 @@ test.each([
     expect(allow).toHaveBeenCalledTimes(times);
   },
 );
+
+test('a held press is dropped when its button has come to ask for something else', () => {
+  const merge = vi.fn();
+  render(
+    <button type="button" onClick={merge}>
+      Merge
+    </button>,
+  );
+  const button = screen.getByRole('button');
+  const click = (meanwhile: () => void) => {
+    fireEvent.mouseDown(button, { detail: 1 });
+    meanwhile();
+    fireEvent.click(button, { detail: 1 });
+  };
+  click(() => keepUnpressed(button.parentElement));
+  expect(merge).not.toHaveBeenCalled();
+  click(() => {});
+  expect(merge).toHaveBeenCalledOnce();
+});

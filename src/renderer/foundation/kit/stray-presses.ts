@@ -26,12 +26,17 @@ export const READ_FIRST = { 'data-read-first': '', ref: keepUnpressed };
 /** Whoever writes in it has read it. */
 const WRITES = 'textarea, input:not([type="radio"], [type="checkbox"])';
 
-function isKeptUnpressed({ key, target }: KeyboardEvent): boolean {
-  if (key === 'Escape' || !(target instanceof Element) || target.matches(WRITES)) return false;
+function hasChangedSince(time: number, target: Element): boolean {
   for (let at: Element | null = target; at; at = at.parentElement)
-    if (performance.now() - (changedAt.get(at) ?? Number.NEGATIVE_INFINITY) < UNREAD_MS) return true;
+    if ((changedAt.get(at) ?? Number.NEGATIVE_INFINITY) > time) return true;
   return false;
 }
+
+const isKeptUnpressed = ({ key, target }: KeyboardEvent): boolean =>
+  key !== 'Escape' &&
+  target instanceof Element &&
+  !target.matches(WRITES) &&
+  hasChangedSince(performance.now() - UNREAD_MS, target);
 
 /** So far a hand moves that means to rest, in px. */
 export const TREMOR = 4;
@@ -131,8 +136,12 @@ export function dropStrayPresses(): () => void {
     isStray ||= isUnread && !isSteady && !takesRepeats(target);
     if (isStray) drop(event);
   };
-  // One without a count comes from a key.
-  const onClick = (event: MouseEvent) => isStray && event.detail > 0 && drop(event);
+  const onClick = (event: MouseEvent) => {
+    // One without a count comes from a key.
+    if (event.detail === 0) return;
+    // A held button keeps its press, though it may ask for something else by the time it is let go.
+    if (isStray || hasChangedSince(pressedAt, event.target as Element)) drop(event);
+  };
 
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
