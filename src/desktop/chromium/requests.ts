@@ -94,11 +94,7 @@ export class Requests {
     private readonly session: Session,
     private readonly site: Site,
     /** The window's own frame, and the address it shows. */
-    private readonly top: {
-      readonly frameId: string;
-      readonly address: string;
-      readonly prepared: Promise<unknown>;
-    },
+    private readonly top: { readonly frameId: string; readonly address: string },
   ) {
     session.on('Fetch.requestPaused', paused => void this.decide(paused));
   }
@@ -143,8 +139,6 @@ export class Requests {
     const { requestId, request, frameId, resourceType, responseStatusCode } = paused;
     const { origin, folder, server } = this.site;
     const url = new URL(request.url);
-    // It fails when the window has gone, and then nobody hears the answer.
-    if (resourceType === 'Document') await this.top.prepared.catch(() => {});
     const fromTop = frameId === this.top.frameId;
     // A request never tells the part after "#".
     const address = this.top.address.replace(/#.*/, '');

@@ -55,8 +55,6 @@ export class ChromiumWindow implements ShellWindow {
   /** Where the page is: the one address that it may load again. */
   address: string;
   readonly requests: Requests;
-  /** Settles when the window is ready for the page. */
-  prepared: Promise<unknown> = Promise.resolve();
   /** The page's isolated world, once it has greeted. */
   private world: number | undefined;
   private logs = 0;
@@ -81,14 +79,19 @@ export class ChromiumWindow implements ShellWindow {
     });
   }
 
-  /** Puts the page into the window's blank one. */
+  /** To close a window at once is no failure of its start. */
   async begin(): Promise<void> {
+    await Promise.race([this.showPage(), this.target.gone]);
+  }
+
+  /** Puts the page into the window's blank one. */
+  private async showPage(): Promise<void> {
     const { session } = this.target;
     const { origin, scripts } = this.house;
     this.listen();
     const script = { source: scripts.main };
     const isolated = { source: scripts.isolated, worldName: WORLD };
-    this.prepared = Promise.all([
+    await Promise.all([
       ...PERMISSIONS.map(name =>
         this.browser.commands.tell('Browser.setPermission', {
           permission: { name },
@@ -108,10 +111,8 @@ export class ChromiumWindow implements ShellWindow {
       this.requests.apply(),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    // The browser takes as long to get ready itself. The page's first request waits for what stands above.
-    const shown = Promise.all([this.prepared, session.send('Page.navigate', { url: this.address })]);
-    // To close a window at once is no failure of its start.
-    await Promise.race([shown, this.target.gone]);
+    // Sent with the others it would save 30 ms, but under load it has left windows blank.
+    await session.send('Page.navigate', { url: this.address });
   }
 
   private listen(): void {
