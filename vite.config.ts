@@ -28,7 +28,7 @@ const LATER_SCRIPTS = {
   work: /(new-session-screen|search-palette|inbox-palette|artifacts-panel|branch-review|review-(overlay|pane))\.tsx/,
   settings: /settings[\\/]settings\.tsx/,
   routines: /routines-root\.tsx/,
-  cto: /cto[\\/](cto-panel|overview[\\/]overview)\.tsx/,
+  cto: /cto[\\/]overview[\\/]overview\.tsx/,
 };
 
 /** The voice call has a page of its own, in a build with the voice switch. */
