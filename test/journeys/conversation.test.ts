@@ -85,6 +85,15 @@ test('a press opens the call that it began on, though the agent writes on before
   await page.mouse.up();
   await text('Now the database.').waitFor();
   await text('isBackfilled(row)').waitFor();
+
+  // However long it was held, a press that is drawn away is taken back.
+  await button('Edited routes.ts').hover();
+  await page.mouse.down();
+  await page.waitForTimeout(1200);
+  await page.mouse.move(5, 5, { steps: 5 });
+  await page.mouse.up();
+  await page.waitForTimeout(300);
+  expect(await button('Edited routes.ts').getAttribute('aria-expanded')).toBe('true');
   box.release('let go');
 });
 

@@ -159,14 +159,14 @@ export class Requests {
 
   private async leadOn(paused: Paused, { pathname, search }: URL): Promise<void> {
     const { requestId, request, frameId, resourceType } = paused;
-    const target = externalUrlOrNull(pathname.slice(LED_ON.length) + search);
-    const { origin = null, pathname: path = '' } = target === null ? {} : new URL(target);
-    const isGuest = origin !== null && this.guests.includes(origin);
+    const address = externalUrlOrNull(pathname.slice(LED_ON.length) + search);
+    const target = address === null ? null : new URL(address);
+    const isGuest = target !== null && this.guests.includes(target.origin);
     const isAsked = frameId === this.top.frameId && /^(Fetch|XHR)$/.test(resourceType);
-    if (target === null || !isAsked || !(isGuest || origin === this.site.server)) {
+    if (!target || !isAsked || !(isGuest || target.origin === this.site.server)) {
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-    } else if (isGuest || onlyReads(request.method, path) || !isWhole(request)) {
-      this.session.tell('Fetch.continueRequest', { requestId, url: target });
+    } else if (isGuest || onlyReads(request.method, target.pathname) || !isWhole(request)) {
+      this.session.tell('Fetch.continueRequest', { requestId, url: target.href });
     } else {
       await this.passOn(paused, target);
     }
@@ -211,10 +211,10 @@ export class Requests {
   }
 
   /** Sends a request from here, where nothing sends it once more when its connection breaks. */
-  private async passOn({ requestId, request }: Paused, url: string): Promise<void> {
+  private async passOn({ requestId, request }: Paused, target: URL): Promise<void> {
     const { method, headers, postDataEntries = [] } = request;
     try {
-      const reply = await sendDirectly(new URL(url), {
+      const reply = await sendDirectly(target, {
         method,
         headers: Object.fromEntries(Object.entries(headers).filter(([name]) => PASSED_ON.test(name))),
         body: Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
@@ -231,7 +231,8 @@ export class Requests {
       });
     } catch (error) {
       // The browser may know a way to the box that the host doesn't.
-      if (error instanceof NoConnectionError) this.session.tell('Fetch.continueRequest', { requestId, url });
+      if (error instanceof NoConnectionError)
+        this.session.tell('Fetch.continueRequest', { requestId, url: target.href });
       else this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
     }
   }

@@ -12,19 +12,23 @@ interface HeldPress {
   y: number;
 }
 
+let held: HeldPress | null = null;
+
 /** Whoever holds the button for longer may as well see what is new. */
 const LONG_PRESS_MS = 1000;
 
-const useHeldPress = create<{ press: HeldPress | null }>(() => ({ press: null }));
-
-/** For what draws its controls anew: it waits while somebody is pressing one. */
-export const useIsPressing = (): boolean => useHeldPress(({ press }) => press !== null);
-
+const usePressing = create(() => ({ isPressing: false }));
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
+/** For what draws its controls anew: it waits while somebody is pressing one. */
+export const useIsPressing = (): boolean => usePressing(({ isPressing }) => isPressing);
+
+const drawAgain = () => usePressing.setState({ isPressing: false });
+
 function letGo(): void {
+  held = null;
   clearTimeout(waiting);
-  useHeldPress.setState({ press: null });
+  drawAgain();
 }
 
 function onDown({ target, button, pointerId, clientX, clientY }: PointerEvent): void {
@@ -34,16 +38,16 @@ function onDown({ target, button, pointerId, clientX, clientY }: PointerEvent): 
   // What takes the pointer for itself follows it anywhere.
   if (!control || button !== 0 || control.hasPointerCapture(pointerId)) return;
   element.setPointerCapture(pointerId);
-  useHeldPress.setState({ press: { element, pointer: pointerId, x: clientX, y: clientY } });
+  held = { element, pointer: pointerId, x: clientX, y: clientY };
+  usePressing.setState({ isPressing: true });
   clearTimeout(waiting);
-  waiting = setTimeout(letGo, LONG_PRESS_MS);
+  waiting = setTimeout(drawAgain, LONG_PRESS_MS);
 }
 
 /** Whoever moves away with the button down drags, selects, or has thought better of it. */
 function onMove({ pointerId, clientX, clientY }: PointerEvent): void {
-  const { press } = useHeldPress.getState();
-  if (press?.pointer !== pointerId || Math.hypot(clientX - press.x, clientY - press.y) <= TREMOR) return;
-  if (press.element.hasPointerCapture(pointerId)) press.element.releasePointerCapture(pointerId);
+  if (held?.pointer !== pointerId || Math.hypot(clientX - held.x, clientY - held.y) <= TREMOR) return;
+  if (held.element.hasPointerCapture(pointerId)) held.element.releasePointerCapture(pointerId);
   letGo();
 }
 
