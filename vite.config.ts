@@ -25,7 +25,7 @@ const CHAT_SCRIPTS = {
 const LATER_SCRIPTS = {
   'in-chat':
     /seats[\\/]usage[\\/]usage-dial\.tsx|forge[\\/]panels\.tsx|media[\\/]ready-media\.tsx|routines[\\/](answers|dates)\.ts/,
-  work: /(new-session-screen|search-palette|inbox-palette|artifacts-panel|branch-review|review-(overlay|pane))\.tsx/,
+  work: /(new-session-screen|search-palette|inbox-palette|artifacts-panel)\.tsx/,
   settings: /settings[\\/]settings\.tsx/,
   routines: /routines-root\.tsx/,
   cto: /cto[\\/]overview[\\/]overview\.tsx/,
