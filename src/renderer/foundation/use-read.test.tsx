@@ -67,7 +67,7 @@ test('data stays through a failure, and is read again when the line is back', as
   expect(shown()).toBe('A2');
 });
 
-test('a poll counts from the end of the last read, and can rest', async () => {
+test('a poll counts from the end of the last read, and reads at once after a rest', async () => {
   const { rerender, shown } = mount('a', { everyMs: 100 });
   await wait(1000);
   await answer(0, 'A');
@@ -78,6 +78,9 @@ test('a poll counts from the end of the last read, and can rest', async () => {
   rerender({ key: 'a', options: {} });
   await wait(1000);
   expect([shown(), asked.length]).toEqual(['A2', 2]);
+  rerender({ key: 'a', options: { everyMs: 100 } });
+  await answer(2, 'A3');
+  expect(shown()).toBe('A3');
 });
 
 test('notices settle, and lead to one read after the one under way', async () => {

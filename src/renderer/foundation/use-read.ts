@@ -12,8 +12,8 @@ import { onLineBack, type Stops } from './subscriptions.ts';
 
 export interface ReadOptions {
   /**
-   * Reads again so long after the end of the last read, and in a hidden window when it is back in sight. May change, or
-   * go, without a new start.
+   * Reads again so long after the end of the last read, and in a hidden window when it is back in sight. May change or
+   * go, as while the view is hidden; when it comes back, it reads at once.
    */
   everyMs?: number;
   /** Subscribes to the box's notices. However many come, one read is under way and one more follows. */
@@ -87,8 +87,11 @@ class Reader<T> {
   }
 
   poll(everyMs: number | undefined): void {
+    const hasRested = !this.everyMs;
     this.everyMs = everyMs;
-    if (this.live && !this.latest && !this.store.getState().loading) this.planNext();
+    if (!this.live || this.latest || this.store.getState().loading) return;
+    if (everyMs && hasRested) this.refresh();
+    else this.planNext();
   }
 
   readonly refresh = (): void => {

@@ -93,7 +93,8 @@ export function Shell() {
   const resumeUsed = useEverOpened(resumeOpen);
   const overlays = useOverlays();
   const { ctoOpen, routinesView, setRoutinesView } = overlays;
-  const hasCto = useEverOpened(useStartIsOver() || ctoOpen);
+  const startIsOver = useStartIsOver();
+  const hasCto = useEverOpened(startIsOver || ctoOpen);
   const overlaid = ctoOpen || routinesView !== null;
   const covered = overlaid || activeDraftId !== null;
   const chatActive = activeSessionId !== null && mode === 'chat';
@@ -113,6 +114,7 @@ export function Shell() {
     activeSessionId,
     card,
     openResumeModal,
+    startIsOver,
     applyModel: modelControls.apply,
   });
   useNotifications({ activeSessionId, setRoutinesView });

@@ -71,9 +71,6 @@ export const CtoChat = memo(function CtoChat({
   );
   const { data: queue, reload } = read;
   useEffect(() => {
-    if (shown) void reload();
-  }, [shown, reload]);
-  useEffect(() => {
     if (queue) admission.see(queue);
   }, [admission, queue]);
   useEffect(() => admission.queueChange.subscribe(() => void reload()), [admission, reload]);

@@ -26,7 +26,7 @@ export interface CtoConversationProps {
 
 /** The works outlast a rebind; all else begins anew with the session. */
 export const CtoConversation = memo(function CtoConversation(props: CtoConversationProps) {
-  return <BoundSession key={props.sessionId} {...props} work={useCtoWorkCards()} />;
+  return <BoundSession key={props.sessionId} {...props} work={useCtoWorkCards(props.shown)} />;
 });
 
 function BoundSession(props: CtoConversationProps & { work: WorkState | null }) {

@@ -35,10 +35,10 @@ export interface WorkState {
   error: string | null;
 }
 
-/** Null while there is nothing to show. */
-export function useCtoWorkCards(pollMs = 10_000): WorkState | null {
+/** Null while there is nothing to show. Out of sight they are read only once. */
+export function useCtoWorkCards(shown: boolean, pollMs = 10_000): WorkState | null {
   const { data, error } = useRead('cto-works', readWorkCards, {
-    everyMs: pollMs,
+    everyMs: shown ? pollMs : undefined,
     steady: true,
     changes: onComingBack,
   });

@@ -84,7 +84,7 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
   const { inFront } = ways;
   useClockTick(AGES_TICK_MS);
   const now = nowMs();
-  const work = useCtoWorkCards(WORK_POLL_MS);
+  const work = useCtoWorkCards(inFront, WORK_POLL_MS);
   // The dialogs stay when the section that opened them empties.
   const held = useHeldList();
   const [entry, setEntry] = useState<NeedsYouCard | null>(null);

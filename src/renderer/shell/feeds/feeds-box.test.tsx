@@ -34,6 +34,7 @@ test('the store fills from a box, follows it, and is right again after a drop', 
       activeSessionId: null,
       card: { clientVersion: null, serverVersion: null } as FeedContext['card'],
       openResumeModal: () => {},
+      startIsOver: true,
       applyModel: () => false,
     }),
   );

@@ -31,13 +31,16 @@ const applyModel = vi.fn((_sessionId: string, _model: object) => false);
 const card = { clientVersion: '1.5.0', serverVersion: '1.4.0' } as FeedContext['card'];
 
 const mount = () =>
-  renderHook(() =>
-    useFeeds({
-      activeSessionId: null,
-      card,
-      openResumeModal: () => {},
-      applyModel,
-    }),
+  renderHook(
+    startIsOver =>
+      useFeeds({
+        activeSessionId: null,
+        startIsOver,
+        card,
+        openResumeModal: () => {},
+        applyModel,
+      }),
+    { initialProps: true },
   );
 
 const wait = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -135,15 +138,18 @@ test('a model that was chosen elsewhere counts here, also when the line was down
   expect(sessionBoxSelection('s1')?.modelID).toBe('missed');
 });
 
-test('the background sync follows the set of sessions, and never runs beside itself', async () => {
+test('the background sync follows the set of sessions once the start is over, and never runs beside itself', async () => {
   const ends: (() => void)[] = [];
   const runBackgroundSync = vi.fn(() => new Promise<void>(resolve => ends.push(resolve)));
   useStore.setState({ runBackgroundSync });
   const { emit } = install();
-  mount();
+  const { rerender } = mount();
+  rerender(false);
   const show = (seq: number, ...sessions: string[]) =>
     act(async () => emit('onSyncDelta', snapshot([project('app', ...sessions)], seq)));
   await show(2, 's1');
+  expect(runBackgroundSync).not.toHaveBeenCalled();
+  rerender(true);
   await show(3, 's1', 's2');
   await show(4, 's1', 's2', 's3');
   expect(runBackgroundSync).toHaveBeenCalledTimes(1);

@@ -23,6 +23,7 @@ export interface FeedContext {
   activeSessionId: string | null;
   card: CompatibilityCard;
   openResumeModal: () => void;
+  startIsOver: boolean;
   /** Hands a model to the open chat of that session; false when none is open. */
   applyModel: (sessionId: string, model: ModelRef) => boolean;
 }
@@ -36,7 +37,7 @@ export function useFeeds(context: FeedContext): { ctoState: CtoState | null } {
 
   // Ahead of the others, which ask for what the box can do.
   useUpdatesFeed(context.card);
-  useSyncFeed();
+  useSyncFeed(context.startIsOver);
   useStatusFeed();
   useJobsFeed();
   useAccountsFeed();

@@ -44,8 +44,11 @@ function refreshUntilAnswered(): Stop {
   };
 }
 
-/** It makes two calls for each session, so only one runs at a time, and none while the box can't be reached. */
-function useBackgroundSync(): void {
+/**
+ * It makes two calls for each session, so only one runs at a time, and none while the box can't be reached. At the start
+ * the conversation in front goes first.
+ */
+function useBackgroundSync(startIsOver: boolean): void {
   const projects = useStore(state => state.projects);
   const sessions = useMemo(() => [...sessionOwners(projects).keys()].sort().join(), [projects]);
   const isReachable = useStore(canReachBox);
@@ -65,15 +68,15 @@ function useBackgroundSync(): void {
     const isThere = canReachBox(state);
     // What the drop has cut off starts over when the box is back.
     if (!isThere && state.backgroundSyncing) synced.current = '';
-    if (!isThere || sessions === synced.current) return;
+    if (!startIsOver || !isThere || sessions === synced.current) return;
     synced.current = sessions;
     if (sessions) void refresh();
-  }, [isReachable, sessions, refresh]);
+  }, [startIsOver, isReachable, sessions, refresh]);
 }
 
-export function useSyncFeed(): void {
+export function useSyncFeed(startIsOver: boolean): void {
   useEffect(refreshUntilAnswered, []);
-  useBackgroundSync();
+  useBackgroundSync(startIsOver);
   useSubscriptions(api => [
     api.onSyncDelta?.(payload => {
       const store = useStore.getState();
