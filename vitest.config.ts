@@ -53,8 +53,8 @@ export default defineConfig({
           testTimeout: 120_000,
           expect: { poll: { timeout: 40_000 } },
           hookTimeout: 120_000,
-          // Each is a browser and keeps more than one core busy at times. More of them would only wait for each other.
-          maxWorkers: 6,
+          // Of the cores: each is a browser and keeps more than one busy at times. More would only wait for each other.
+          maxWorkers: '75%',
           // What they share has no state of its own.
           isolate: false,
           sequence: { groupOrder: 1 },
