@@ -10,6 +10,7 @@ import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken } from './foundation/credentials.ts';
 import { keepFocus } from './foundation/kit/focus-keeper.ts';
 import { holdPresses } from './foundation/kit/held-presses.ts';
+import { stepThroughPanes } from './foundation/kit/panes.ts';
 import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
 import { watchWriting } from './foundation/kit/take-focus.ts';
 import { initRendererLogging } from './foundation/log.ts';
@@ -29,6 +30,7 @@ function draw(): void {
   dropStrayPresses();
   holdPresses();
   keepFocus();
+  stepThroughPanes();
   watchWriting();
   keepAnimationsInStep();
   createRoot(root).render(

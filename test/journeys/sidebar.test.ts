@@ -44,6 +44,23 @@ test('a name that is cut off moves until its end shows, and stands still once it
   expect(await row('Errors').locator('.brelo-marquee').count()).toBe(0);
 });
 
+test('a row that moves while it is pressed is the one that opens', async () => {
+  const { box, page } = window;
+  const { windows } = box.state.projects[0]!;
+  const tree = page.getByRole('tree');
+  for (const { name } of [...windows]) {
+    await page.mouse.move(0, 0);
+    await row(name).hover();
+    await page.mouse.down();
+    const before = await tree.textContent();
+    windows.reverse();
+    box.core.projectsChanged();
+    await expect.poll(() => tree.textContent()).not.toBe(before);
+    await page.mouse.up();
+    await expect.poll(() => row(name).getAttribute('aria-selected'), { message: name }).toBe('true');
+  }
+});
+
 test('the keyboard brings the row it rests on into view', async () => {
   await window.page.getByRole('tree').focus();
   for (const key of ['End', 'Home', 'ArrowUp']) {

@@ -1,6 +1,7 @@
 /** What composers are built of; the new-session screen lays its own out of the same. */
 import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
+import { PANE } from '../foundation/kit/panes.ts';
 import { once } from '../foundation/kit/stray-presses.ts';
 import styles from './frame.module.css';
 
@@ -48,6 +49,7 @@ export function InputFrame({ fieldRef, refreshing, recording, children }: InputF
     <div
       className={classes(styles.frame, refreshing && styles.refreshing, recording && styles.recording)}
       onMouseDown={keepFocus}
+      {...PANE}
     >
       {children}
     </div>

@@ -8,6 +8,7 @@ import { classes } from '../foundation/kit/classes.ts';
 import { ConfirmModal } from '../foundation/kit/dialogs.tsx';
 import { Tag } from '../foundation/kit/labels.tsx';
 import { MarqueeLabel } from '../foundation/kit/marquee-label.tsx';
+import { PANE } from '../foundation/kit/panes.ts';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
 import { MOD_KEY, voiceUi } from '../foundation/platform.ts';
 import { toggleExplorer, useShownRightPanel } from '../foundation/right-panel.ts';
@@ -123,7 +124,7 @@ export function SessionHeader(props: SessionHeaderProps) {
 
   return (
     <>
-      <header ref={bar} className={classes(styles.bar, panelBeside && styles.besidePanel)}>
+      <header ref={bar} className={classes(styles.bar, panelBeside && styles.besidePanel)} {...PANE}>
         {!explorerFills && <SidebarRevealButton />}
         {routineChrome ? (
           <span className={styles.routine}>

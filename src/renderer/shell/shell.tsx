@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { closeModals } from '../foundation/kit/focus-trap.ts';
+import { PANE } from '../foundation/kit/panes.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useEverOpened } from '../foundation/late.tsx';
 import type { PreviewRequest } from '../foundation/page-events.ts';
@@ -197,7 +198,7 @@ export function Shell() {
         />
       </ErrorBoundary>
 
-      <main className={styles.main}>
+      <main className={styles.main} {...PANE}>
         <ErrorBoundary data={[banner]}>
           <Banners banner={banner} upkeep={upkeep} />
         </ErrorBoundary>

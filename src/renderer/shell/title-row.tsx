@@ -3,6 +3,7 @@ import { SquareTerminal } from 'lucide-react';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { StatusDot } from '../foundation/kit/labels.tsx';
+import { PANE } from '../foundation/kit/panes.ts';
 import { SidebarRevealButton } from '../foundation/kit/sidebar-toggle.tsx';
 import { voiceUi } from '../foundation/platform.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
@@ -27,7 +28,7 @@ export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRo
   const connection = useStore(state => state.connectionState);
   const boxStale = useStore(state => state.boxStale);
   return (
-    <header className={classes(styles.row, isDraft && styles.bare)}>
+    <header className={classes(styles.row, isDraft && styles.bare)} {...PANE}>
       <SidebarRevealButton />
       {project && !isDraft && (
         <span className={styles.place}>

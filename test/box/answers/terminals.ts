@@ -28,9 +28,6 @@ export type Launcher = (screen: Screen, request: PtySpawn) => Program;
 
 const PROMPT = String.raw`\[\e[32m\]dev@box \[\e[34m\]\w\[\e[0m\] $ `;
 
-/** A client listens once it has the answer to its spawn, and no program is quicker than that. */
-const START_UP_MS = 100;
-
 /** So much of its last output a pty tells anew when it is joined again. */
 const TOLD_AGAIN_CHARS = 100_000;
 const TOLD_IN_PIECES = 7;
@@ -43,6 +40,8 @@ const LOOK_AGAIN_MS = 10;
 const SETTLE_MS = 100;
 
 export class Terminals {
+  /** A client listens once it has the answer to its spawn, and no program is quicker than that. */
+  startUpMs = 100;
   /** Scripts by launcher id. The id "shell" stands in for the plain shell; any other launcher gets that too. */
   readonly launchers = new Map<string, Launcher>();
   private readonly running = new Map<string, Program>();
@@ -87,7 +86,7 @@ export class Terminals {
   /** A pty that runs already is joined: it tells its last output again. */
   private start(request: PtySpawn) {
     const { sessionKey, launcher } = request;
-    const ready = new Promise(resolve => setTimeout(resolve, START_UP_MS));
+    const ready = new Promise(resolve => setTimeout(resolve, this.startUpMs));
     const tell = (event: Omit<PtyEvent, 'sessionKey'>) =>
       ready.then(() => this.core.send({ kind: 'pty', payload: { sessionKey, ...event } }));
     const printed = () => this.printed.get(sessionKey) ?? '';

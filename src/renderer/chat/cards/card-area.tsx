@@ -12,6 +12,7 @@ import {
 } from 'react';
 import type { ComposerController, ComposerFields } from '../../composer/controller.ts';
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
+import { PANE } from '../../foundation/kit/panes.ts';
 import { READ_FIRST } from '../../foundation/kit/stray-presses.ts';
 
 /** Marks a card on which the agent is answered. */
@@ -118,6 +119,7 @@ export function CardArea({ inputRef, className, children }: CardAreaProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leads the keys that its controls leave over.
     <div
       data-card-area=""
+      {...PANE}
       className={className}
       onFocus={() => {
         holdsFocus.current = true;

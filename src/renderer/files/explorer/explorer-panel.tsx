@@ -16,6 +16,7 @@ import {
   VIEWER_MIN_PX,
 } from '../../foundation/explorer-layout.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import { PANE } from '../../foundation/kit/panes.ts';
 import { restoreExplorer } from '../../foundation/right-panel.ts';
 import { useElementWidth } from '../../foundation/use-element-width.ts';
 import { useFileGeneration } from '../../stream/file-generation.ts';
@@ -62,7 +63,14 @@ export function ExplorerPanel({ sessionId, cwd, splitWidth, takesFocus }: Explor
   const treeWidth = clampTreeWidth(layout.treeWidth, columnWidth);
 
   return (
-    <section ref={panel} className={styles.panel} aria-label="File explorer" tabIndex={-1} {...focusProps}>
+    <section
+      ref={panel}
+      className={styles.panel}
+      aria-label="File explorer"
+      tabIndex={-1}
+      {...PANE}
+      {...focusProps}
+    >
       {expanded ? (
         <TranscriptRail sessionId={sessionId} />
       ) : (

@@ -28,6 +28,8 @@ export function terminalKeyAction(
   if (terminalPassesSidebarKey(press, isMac)) return 'leave-to-page';
   // They step from session to session, and would end at the first terminal on their way.
   if ((ctrlKey || metaKey) && altKey && !shiftKey && /^Arrow(Up|Down)$/.test(key)) return 'leave-to-page';
+  // The way out by keyboard.
+  if (ctrlKey && key === 'F6') return 'leave-to-page';
   const shortcut = terminalShortcut(press, isMac);
   return shortcut === 'copy' && !hasSelection ? undefined : shortcut;
 }

@@ -263,6 +263,7 @@ export class PtyScreen {
 
   private send(keys: string): void {
     const { sessionKey } = this.pty;
+    this.told.typed();
     if (this.heedsEnter) {
       if (keys !== ENTER) return;
       letKeysGoOn(sessionKey);

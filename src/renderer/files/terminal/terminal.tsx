@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useStore as useStoreOf } from 'zustand';
 import { classes } from '../../foundation/kit/classes.ts';
+import { PANE } from '../../foundation/kit/panes.ts';
 import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { useFileDrop } from '../../foundation/kit/use-file-drop.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -67,7 +68,7 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
   });
 
   return (
-    <div className={styles.terminal} hidden={!active} {...PRESSES_REPEAT} {...dropProps}>
+    <div className={styles.terminal} hidden={!active} {...PANE} {...PRESSES_REPEAT} {...dropProps}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the margin around the widget, which takes the keys. */}
       <div
         className={styles.margin}

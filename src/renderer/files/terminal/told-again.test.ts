@@ -15,7 +15,7 @@ beforeEach(() => {
 test.each([
   ['all of a short session', PROMPT, 0, 0],
   ['the last part of a long one', lines(0, 9000), 60_000, 0],
-  ['more than is remembered here', lines(0, 9000), 10, 0],
+  ['more than is remembered here', lines(0, 60_000), 10, 0],
   ['what was missed, and what came since', lines(0, 500), 1000, 20],
 ])('of what a box tells again only the new is drawn: %s', (_, shown, from, more) => {
   const told = new ToldAgain(text => (drawn += text));
@@ -33,7 +33,7 @@ test.each([
 test.each([
   ['short', 50, 7],
   ['longer than a piece', 500, 4000],
-  ['longer than is remembered here', 9000, 4000],
+  ['longer than is told again', 9000, 4000],
 ])('a box may tell in pieces what was shown: %s', (_, count, size) => {
   const told = new ToldAgain(text => (drawn += text));
   const shown = lines(0, count) + PROMPT;
@@ -45,6 +45,67 @@ test.each([
   for (let at = 0; at < again.length; at += size) told.add(again.slice(at, at + size));
   vi.runAllTimers();
   expect(drawn).toBe(`${shown}missed, since`);
+});
+
+test.each([
+  ['a short session', lines(0, 20) + PROMPT, '', Number.POSITIVE_INFINITY],
+  ['a long one', lines(0, 9000) + PROMPT, '', Number.POSITIVE_INFINITY],
+  ['a long one in pieces', lines(0, 9000) + PROMPT, '', 14_000],
+  ['a short one in pieces', lines(0, 20) + PROMPT, '', 30],
+  ['one with something missed', lines(0, 500) + PROMPT, lines(9000, 9020), 1500],
+])('a box may tell %s long after its answer', (_, shown, missed, size) => {
+  const told = new ToldAgain(text => (drawn += text));
+  told.add(shown);
+  told.begin();
+  told.joined();
+  // The shell draws its prompt anew when its size changes.
+  told.add(`\r${PROMPT}`);
+  vi.advanceTimersByTime(5000);
+  for (const piece of ['l', 's', '\r\n', PROMPT]) {
+    told.add(piece);
+    vi.advanceTimersByTime(60);
+  }
+  const since = `\r${PROMPT}ls\r\n${PROMPT}`;
+  expect(drawn).toBe(shown + since);
+  const again = (shown + missed + since).slice(-100_000);
+  for (let at = 0; at < again.length; at += size) {
+    told.add(again.slice(at, at + size));
+    vi.advanceTimersByTime(40);
+  }
+  vi.runAllTimers();
+  // What was missed is followed by all that came behind it.
+  expect(drawn).toBe(shown + since + (missed && missed + since));
+});
+
+test('a slow line brings what is told again in pieces, and its old questions get no answer', () => {
+  const told = new ToldAgain(text => (drawn += text));
+  const shown = lines(0, 9000) + PROMPT;
+  told.add(shown);
+  told.begin();
+  told.joined();
+  const again = `${shown}vi\x1b[c`.slice(-100_000);
+  for (let at = 0; at < again.length; at += 10_000) {
+    vi.advanceTimersByTime(200);
+    told.add(again.slice(at, at + 10_000));
+  }
+  vi.advanceTimersByTime(200);
+  told.add('\x1b[6n');
+  told.typed();
+  told.add('\x1b[c');
+  expect(drawn).toBe(`${shown}vi\x1b[c`);
+});
+
+test('output that a late box doesn’t tell again is drawn, however much it is like the last', () => {
+  const told = new ToldAgain(text => (drawn += text));
+  const file = lines(0, 500);
+  const shown = `${PROMPT}cat it\r\n${file}${PROMPT}`;
+  told.add(shown);
+  told.begin();
+  told.joined();
+  vi.advanceTimersByTime(1000);
+  for (const piece of ['cat it\r\n', file, PROMPT]) told.add(piece);
+  vi.advanceTimersByTime(1000);
+  expect(drawn).toBe(`${shown}cat it\r\n${file}${PROMPT}`);
 });
 
 test('a box that tells nothing again has all its output drawn', () => {

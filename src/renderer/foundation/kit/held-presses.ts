@@ -54,6 +54,29 @@ function onMove({ pointerId, clientX, clientY }: PointerEvent): void {
 /** The click follows the release at once. */
 const onUp = () => void setTimeout(letGo);
 
+/**
+ * A row that has changed its place in the page was taken out of it for a moment. Then the browser has forgotten the
+ * press, and gives no click.
+ */
+function onRelease({
+  button,
+  detail,
+  clientX,
+  clientY,
+  ctrlKey,
+  metaKey,
+  shiftKey,
+  altKey,
+}: MouseEvent): void {
+  const pressed = held;
+  if (button !== 0 || !pressed || pressed.element.hasPointerCapture(pressed.pointer)) return;
+  const keys = { ctrlKey, metaKey, shiftKey, altKey };
+  const click = { bubbles: true, cancelable: true, composed: true, detail, clientX, clientY, ...keys };
+  setTimeout(
+    () => pressed.element.isConnected && pressed.element.dispatchEvent(new MouseEvent('click', click)),
+  );
+}
+
 /** Returns a function that stops it. */
 export function holdPresses(): () => void {
   const ending = new AbortController();
@@ -61,6 +84,7 @@ export function holdPresses(): () => void {
   window.addEventListener('pointerdown', onDown, options);
   window.addEventListener('pointermove', onMove, { ...options, capture: true });
   window.addEventListener('pointerup', onUp, { ...options, capture: true });
+  window.addEventListener('mouseup', onRelease, { ...options, capture: true });
   window.addEventListener('pointercancel', onUp, { ...options, capture: true });
   return () => ending.abort();
 }

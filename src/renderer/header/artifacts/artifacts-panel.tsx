@@ -6,6 +6,7 @@ import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Field, Segmented } from '../../foundation/kit/form.tsx';
+import { PANE } from '../../foundation/kit/panes.ts';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
@@ -49,6 +50,7 @@ export function ArtifactsPanel({ slidesIn, ...contents }: ContentsProps & { slid
       )}
       style={{ '--wanted-width': `${width}px` } as CSSProperties}
       inert={!open}
+      {...PANE}
     >
       <div className={styles.handle} {...handle} />
       <Contents key={sessionId} {...contents} />

@@ -7,6 +7,7 @@ import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Pill, StatusDot } from '../../foundation/kit/labels.tsx';
+import { PANE } from '../../foundation/kit/panes.ts';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { SidebarToggleButton } from '../../foundation/kit/sidebar-toggle.tsx';
 import { IS_WINDOWS, MOD_KEY } from '../../foundation/platform.ts';
@@ -111,6 +112,7 @@ export function Sidebar({
         className={classes(styles.sidebar, hidden && styles.hidden)}
         inert={hidden}
         data-gives-room={hidden ? undefined : ''}
+        {...PANE}
       >
         {!IS_WINDOWS && <div className={styles.drag} />}
         <header className={styles.header}>

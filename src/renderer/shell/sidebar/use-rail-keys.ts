@@ -1,5 +1,5 @@
 /** The keyboard in the rail: one row has the focus key, and the document's focus goes with it. */
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { placeOf } from '../../rules/place.ts';
 import { showInfo } from './notices.ts';
 import type { RailActions } from './rows.tsx';
@@ -89,7 +89,18 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
     event.preventDefault();
     act();
   };
-  return { focusProps, keyProps: { onKeyDown } };
+
+  /** Whoever comes by a key goes on from the session in front. */
+  const onFocus = ({ target, currentTarget }: FocusEvent) => {
+    focusProps.onFocus();
+    if (target !== currentTarget || !target.matches(':focus-visible')) return;
+    const rows = [...currentTarget.querySelectorAll<HTMLElement>('[data-nav-row]')];
+    const selected = rows.findIndex(row => row.ariaSelected === 'true');
+    if (selected < 0) return;
+    rail.focusAt(selected);
+    rows[selected]?.focus();
+  };
+  return { focusProps: { ...focusProps, onFocus }, keyProps: { onKeyDown } };
 }
 
 /** The document's focus goes where the focus key rests, and comes back when the row or field that had it is gone. */

@@ -20,6 +20,7 @@ import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { useIsPressing } from '../../foundation/kit/held-presses.ts';
 import { MOTION_FAST } from '../../foundation/kit/motion.ts';
+import { PANE } from '../../foundation/kit/panes.ts';
 import { late } from '../../foundation/late.tsx';
 import { type RunMap, useRunMap } from '../../foundation/run-map.ts';
 import { keepSame } from '../../rules/keep-same.ts';
@@ -216,6 +217,7 @@ function TranscriptView({
             scrollerRef={scroll.attach as (scroller: HTMLElement | Window | null) => void}
             role="region"
             aria-label="Transcript"
+            {...PANE}
             components={LIST}
             context={context}
             data={rows.messages}
