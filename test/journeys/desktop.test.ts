@@ -206,6 +206,34 @@ describe('a window', () => {
     expect(await call(page)).toBeNull();
   });
 
+  test('leads reads past those that are never answered, and ends a request with its page’s patience', async () => {
+    const asked: string[] = [];
+    const server = await serve(({ url = '' }, reply) => {
+      asked.push(url);
+      reply.on('close', () => asked.splice(asked.indexOf(url), 1));
+      if (url.endsWith('config%3Aget')) reply.end('answered');
+    });
+    shell.allowServer(server);
+    await page.evaluate(() => __breloPreload.pluginsSetEnabled(true));
+    const call = (channel: string, limitMs?: number) =>
+      page.evaluate(
+        async ([url, limitMs]) => {
+          const signal = limitMs ? AbortSignal.timeout(limitMs) : null;
+          const reply = await fetch(url, { method: 'POST', body: '{}', signal });
+          return reply.text();
+        },
+        [`${LED_ON}${server}/rpc/${encodeURIComponent(channel)}`, limitMs] as const,
+      );
+    for (let count = 0; count < 8; count += 1) call('opencode:messages').catch(() => {});
+    await expect.poll(() => asked.length).toBe(8);
+    expect(await call('config:get')).toBe('answered');
+    call('config:update').catch(() => {});
+    await expect(call('opencode:prompt', 100)).rejects.toThrow('timed out');
+    await expect.poll(() => asked.includes('/rpc/opencode%3Aprompt')).toBe(false);
+    expect(asked).toContain('/rpc/config%3Aupdate');
+    shell.allowServer(null);
+  });
+
   test('takes a dropped file where the page wants it, and keeps the page elsewhere', async () => {
     const file = join(home.folder, 'page', 'index.html');
     await page.evaluate(() => {

@@ -42,6 +42,15 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
   await ended;
   held.end();
 
+  // The box has it all and falls silent.
+  await page.clock.install();
+  const silent = box.hold('POST /api/upload');
+  const outcome = upload().catch(error => error.message);
+  await silent.arrived();
+  await page.clock.fastForward(11 * 60_000);
+  expect(await outcome).toContain('aborted');
+  silent.end();
+
   const port = Number(new URL(box.url).port);
   await box.goOffline();
   await expect(upload()).rejects.toThrow('Failed to fetch');

@@ -13,6 +13,7 @@ import { sendDirectly } from '../net/send.ts';
 import { onlyReads } from './only-reads.ts';
 import { type PageFile, readPageFile } from './page-files.ts';
 import type { Session } from './pipe.ts';
+import { UnderWay } from './under-way.ts';
 
 export interface Site {
   /** Where the page lives. */
@@ -68,6 +69,9 @@ const OF_THE_LINE = /^(connection|keep-alive|transfer-encoding|content-length)$/
 
 const UPLOAD = '/api/upload';
 
+/** How soon a request of ours ends when its page has given it up. */
+const LOOK_MS = 2000;
+
 /** Whether a server's own answer to a preflight lets the request through. */
 function permits(origin: string, { request, responseStatusCode = 0, responseHeaders = [] }: Paused): boolean {
   const listIn = (text = '') => text.toLowerCase().split(/\s*,\s*/);
@@ -89,6 +93,7 @@ export class Requests {
   private readonly guests: string[] = [];
   /** The server, if it has shown that it lets the page upload without our help. */
   private takesUploads: string | null = null;
+  private readonly underWay: UnderWay;
 
   constructor(
     private readonly session: Session,
@@ -96,6 +101,7 @@ export class Requests {
     /** The window's own frame, and the address it shows. */
     private readonly top: { readonly frameId: string; readonly address: string },
   ) {
+    this.underWay = new UnderWay(session);
     session.on('Fetch.requestPaused', paused => void this.decide(paused));
   }
 
@@ -165,10 +171,13 @@ export class Requests {
     const isAsked = frameId === this.top.frameId && /^(Fetch|XHR)$/.test(resourceType);
     if (!target || !isAsked || !(isGuest || target.origin === this.site.server)) {
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-    } else if (isGuest || onlyReads(request.method, target.pathname) || !isWhole(request)) {
+    } else if (isGuest || !isWhole(request)) {
       this.session.tell('Fetch.continueRequest', { requestId, url: target.href });
     } else {
-      await this.passOn(paused, target);
+      const reads = onlyReads(request.method, target.pathname);
+      if (reads && (await this.underWay.hasRoomFor(requestId, target)))
+        this.session.tell('Fetch.continueRequest', { requestId, url: target.href });
+      else await this.passOn(paused, target, reads);
     }
   }
 
@@ -211,11 +220,16 @@ export class Requests {
   }
 
   /** Sends a request from here, where nothing sends it once more when its connection breaks. */
-  private async passOn({ requestId, request }: Paused, target: URL): Promise<void> {
+  private async passOn({ requestId, request }: Paused, target: URL, mayArriveTwice: boolean): Promise<void> {
     const { method, headers, postDataEntries = [] } = request;
+    const givenUp = new AbortController();
+    const looking = setInterval(async () => {
+      if (!(await this.underWay.has(requestId))) givenUp.abort();
+    }, LOOK_MS);
     try {
       const reply = await sendDirectly(target, {
         method,
+        signal: givenUp.signal,
         headers: Object.fromEntries(Object.entries(headers).filter(([name]) => PASSED_ON.test(name))),
         body: Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
         reuse: true,
@@ -231,9 +245,11 @@ export class Requests {
       });
     } catch (error) {
       // The browser may know a way to the box that the host doesn't.
-      if (error instanceof NoConnectionError)
+      if (mayArriveTwice || error instanceof NoConnectionError)
         this.session.tell('Fetch.continueRequest', { requestId, url: target.href });
       else this.session.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
+    } finally {
+      clearInterval(looking);
     }
   }
 }

@@ -1,4 +1,4 @@
-/** How long a change may stay without an answer. After that it counts as unanswered: the box may have done it or not. */
+/** How long a call may stay without an answer. A change counts as unanswered then: the box may have done it or not. */
 import { type ChangingChannel, isChanging } from '../../shared/channels.ts';
 
 export const LIMIT_MS = 15_000;
@@ -71,13 +71,14 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /**
  * For a request that carries so many bytes. The browser doesn't tell how far it is with them, and one that goes on,
- * however slowly, must not be cut off.
+ * however slowly, must not be cut off. A large file has no such limit: there silence is noticed itself.
  */
 export const uploadLimitOf = (bytes: number): number =>
   Math.min(LONG_LIMIT_MS + bytes / SLOWEST_PACE, LONGEST_TIMER_MS);
 
-/** In milliseconds. A read has none: whoever shows it loses patience by itself. */
-export const limitOf = (channel: string): number | undefined => {
-  if (!isChanging(channel)) return undefined;
-  return LONG.has(channel) ? LONG_LIMIT_MS : LIMIT_MS;
-};
+/**
+ * In milliseconds. Whoever shows a read loses patience by itself, long before; but one that will never be answered must
+ * not keep its connection for good.
+ */
+export const limitOf = (channel: string): number =>
+  isChanging(channel) && !LONG.has(channel) ? LIMIT_MS : LONG_LIMIT_MS;

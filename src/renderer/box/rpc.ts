@@ -59,15 +59,17 @@ export const withTokenParam = (url: string, token: string | null): string =>
   token ? `${url}${url.includes('?') ? '&' : '?'}token=${encodeURIComponent(token)}` : url;
 
 /** Gives up when no answer has begun in time. Reading the body afterwards may take as long as it likes. */
-async function answerWithin(
-  timeoutMs: number,
+export async function fetchWithTimeout(
+  url: string,
   { signal, ...request }: RequestInit,
-  send: (request: RequestInit) => Promise<Response>,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
 ): Promise<Response> {
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    return await send({
+    return await fetchFromBox(url, {
+      // What the box says is kept in no cache, which would outlive the application.
+      cache: 'no-store',
       ...request,
       signal: signal ? AbortSignal.any([signal, abort.signal]) : abort.signal,
     });
@@ -75,14 +77,6 @@ async function answerWithin(
     clearTimeout(timer);
   }
 }
-
-export const fetchWithTimeout = (
-  url: string,
-  request: RequestInit,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
-): Promise<Response> =>
-  // What the box says is kept in no cache, which would outlive the application.
-  answerWithin(timeoutMs, { cache: 'no-store', ...request }, timed => fetchFromBox(url, timed));
 
 export interface BoxRequest {
   method?: 'GET' | 'POST';
@@ -100,8 +94,7 @@ export const answerListeners = new Set<(status: number) => void>();
 function send(url: string, init: RequestInit, timeoutMs: number | undefined): Promise<Response> {
   const { body } = init;
   if (timeoutMs === undefined) return fetchFromBox(url, init);
-  if (!isLargeFile(body)) return fetchWithTimeout(url, init, timeoutMs);
-  return answerWithin(timeoutMs, init, timed => sendFile(url, timed, body));
+  return isLargeFile(body) ? sendFile(url, init, body) : fetchWithTimeout(url, init, timeoutMs);
 }
 
 /** One request with the pairing's address and token as they are now. Rejects when the token is refused. */

@@ -3,6 +3,11 @@ import { getBreloPreload } from '../foundation/bridge.ts';
 const LARGE_BYTES = 1_000_000;
 /** From its load on, a frame's script answers within a few milliseconds. */
 const READY_MS = 2000;
+/**
+ * The box takes nothing of the file any more, or has it all and doesn't answer. On a slow line it may take minutes until
+ * there is room for more in what the system has ready to send.
+ */
+const SILENCE_MS = 10 * 60_000;
 
 export const isLargeFile = (body: unknown): body is File => body instanceof File && body.size > LARGE_BYTES;
 
@@ -39,25 +44,50 @@ async function openSender(
 
 const failure = () => new TypeError('Failed to fetch');
 
+/** A signal that gives up after a long silence. */
+function createPatience(signal: AbortSignal | null | undefined) {
+  const silence = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = () => clearTimeout(timer);
+  const heard = () => {
+    end();
+    timer = setTimeout(() => silence.abort(), SILENCE_MS);
+  };
+  heard();
+  return { signal: AbortSignal.any([silence.signal, ...(signal ? [signal] : [])]), heard, end };
+}
+
+type Patience = ReturnType<typeof createPatience>;
+
 /**
  * `fetch` for a large file. The browser shows the host every reply that needs its headers, and with it the whole body
  * that the page has sent: seconds, and hundreds of megabytes. So a frame of the box's own sends it.
  */
 export async function sendFile(url: string, init: RequestInit, file: File): Promise<Response> {
-  const { signal } = init;
-  signal?.throwIfAborted();
+  const patience = createPatience(init.signal);
+  try {
+    return await sendWith(patience, url, init, file);
+  } finally {
+    patience.end();
+  }
+}
+
+async function sendWith(patience: Patience, url: string, init: RequestInit, file: File): Promise<Response> {
+  const { signal, heard } = patience;
+  signal.throwIfAborted();
   const givenUp = new Promise<never>((_, reject) =>
-    signal?.addEventListener('abort', () => reject(signal.reason)),
+    signal.addEventListener('abort', () => reject(signal.reason)),
   );
   // Without a frame nobody waits for it.
   givenUp.catch(() => {});
   const sender = await openSender(new URL(url), givenUp);
-  if (!sender) return sendFromHere(url, init, file);
+  if (!sender) return sendFromHere(patience, url, init, file);
   const { port, close } = sender;
   try {
     const answer = new Promise<Response>((resolve, reject) => {
       port.onmessage = ({ data }) => {
-        if (data) resolve(new Response(data.text || null, { status: data.status }));
+        if (data === 'sending') heard();
+        else if (data) resolve(new Response(data.text || null, { status: data.status }));
         else reject(failure());
       };
       // The frame's process has ended.
@@ -76,17 +106,23 @@ export async function sendFile(url: string, init: RequestInit, file: File): Prom
  * Sent this way, at least a file on disk stays there. The host refuses a redirect. It sees no reply of a box that lets
  * other origins in: there the browser follows it, and what comes back is not the box's answer.
  */
-const sendFromHere = (url: string, { method = 'POST', headers, signal }: RequestInit, file: File) =>
+const sendFromHere = (
+  { signal, heard }: Patience,
+  url: string,
+  { method = 'POST', headers }: RequestInit,
+  file: File,
+) =>
   new Promise<Response>((resolve, reject) => {
     const request = new XMLHttpRequest();
     request.open(method, url);
     for (const [name, value] of new Headers(headers)) request.setRequestHeader(name, value);
+    request.upload.onprogress = heard;
     request.onloadend = () => {
       const { status, responseText, responseURL } = request;
       const isFromBox = responseURL === new URL(url).href;
       if (isFromBox && status >= 200 && status < 600) resolve(new Response(responseText || null, { status }));
       else reject(failure());
     };
-    signal?.addEventListener('abort', () => request.abort());
+    signal.addEventListener('abort', () => request.abort());
     request.send(file);
   });

@@ -170,6 +170,16 @@ test('a first load that fails twice says so, until the transcript is there after
   other.close();
 });
 
+test('a transcript that takes longer than a first load may shows when it is there', async () => {
+  const other = new TranscriptState('s');
+  void other.load();
+  await wait(35_000);
+  expect(other.store.getState().transcriptLoadError).toBe(LOAD_FAILED);
+  await settle('list', HELLO);
+  expect(other.store.getState()).toMatchObject({ transcriptLoadError: null, messages: HELLO });
+  other.close();
+});
+
 test('once everything is loaded, no late or later reply cuts it short', async () => {
   frame('transcriptStale');
   await wait(300);

@@ -160,9 +160,13 @@ export class TranscriptState {
   async load(): Promise<void> {
     this.store.setState({ transcriptLoadError: null });
     const limits = { timeoutMs: INITIAL_FETCH_TIMEOUT_MS, retryDelayMs: INITIAL_FETCH_RETRY_DELAY_MS };
-    const fetched = await this.refreshWith(() => fetchTranscriptWithRetry(() => this.fetchList(), limits));
-    if (fetched) this.landList(fetched);
-    else if (!this.messages) this.store.setState({ transcriptLoadError: LOAD_FAILED });
+    const fetchOnce = async () => {
+      // On a slow line a long transcript never comes in time. Late, it still ends the error.
+      this.landList(await this.fetchList());
+      return true;
+    };
+    if (await this.refreshWith(() => fetchTranscriptWithRetry(fetchOnce, limits))) return;
+    if (!this.messages) this.store.setState({ transcriptLoadError: LOAD_FAILED });
     else if (this.landedList === 0) {
       // What shows is from before anybody heard the frames.
       this.refetchOwedWhileInactive = true;
@@ -327,9 +331,7 @@ export class TranscriptState {
   private async refetch(): Promise<void> {
     this.refetchTimer = undefined;
     const fetched = await this.refreshWith(() => this.fetchList());
-    if (!fetched) return;
-    this.landList(fetched);
-    if (this.store.getState().catchUpStatus === 'failed') this.store.setState({ catchUpStatus: 'idle' });
+    if (fetched) this.landList(fetched);
   }
 
   private async fetchMessage(id: string): Promise<void> {
@@ -354,6 +356,7 @@ export class TranscriptState {
     this.landedList = number;
     for (const [id, own] of this.landedMessages) if (own < number) this.landedMessages.delete(id);
     this.store.setState({ loadedAll: isWhole, transcriptLoadError: null });
+    if (this.store.getState().catchUpStatus === 'failed') this.store.setState({ catchUpStatus: 'idle' });
     if (this.missedChange) this.scheduleRefetch();
     this.missedChange = false;
   }

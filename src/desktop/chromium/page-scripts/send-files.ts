@@ -4,18 +4,30 @@
  */
 import { ORIGIN } from './own-page.ts';
 
+/** A redirect would carry the file there. */
+function keepToThisServer(): void {
+  const policy = document.createElement('meta');
+  policy.httpEquiv = 'Content-Security-Policy';
+  policy.content = "connect-src 'self'";
+  document.head.append(policy);
+}
+
 export function sendFilesForPage(): void {
   window.addEventListener('message', ({ source, origin, data, ports: [port] }) => {
     if (source !== window.top || origin !== ORIGIN || data !== 'brelo-send-file' || !port) return;
-    port.onmessage = async ({ data: { url, method, headers, file } }) => {
-      try {
-        // A redirect would carry the file to another server.
-        const reply = await fetch(url, { method, headers, body: file, redirect: 'error', cache: 'no-store' });
-        port.postMessage({ status: reply.status, text: await reply.text() });
-      } catch {
-        port.postMessage(null);
-      }
+    port.onmessage = ({ data: { url, method, headers, file } }) => {
+      // Unlike `fetch` it tells how far it is.
+      const request = new XMLHttpRequest();
+      request.open(method, url);
+      for (const [name, value] of headers) request.setRequestHeader(name, value);
+      request.upload.onprogress = () => port.postMessage('sending');
+      request.onloadend = () => {
+        const { status, responseText: text, responseURL } = request;
+        port.postMessage(responseURL === new URL(url).href ? { status, text } : null);
+      };
+      request.send(file);
     };
+    keepToThisServer();
     port.postMessage('ready');
   });
 }

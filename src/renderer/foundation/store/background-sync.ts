@@ -1,31 +1,45 @@
 /** What the page asks the box about its sessions beside the live frames: who waits, and who spoke when. */
 import { isAssistantTurnInProgress } from '../../rules/parts.ts';
 import { sessionOwners } from '../../rules/place.ts';
+import { orOverdue } from '../../rules/shared-read.ts';
 import { isFiniteNum, listOf } from '../../rules/values.ts';
 import { installedApi } from '../api.ts';
 import type { Slice } from './slice.ts';
 import { withMessageTimes } from './status-rules.ts';
 
-/** Requests in flight at once, so that 500 sessions don't crowd out what the user asks for. */
+/** Requests in flight at once, all told, so that 500 sessions don't crowd out what the user asks for. */
 const OPENCODE_FANOUT_CONCURRENCY = 4;
 
 /** A worker must not fail. */
-async function runWithConcurrency<T>(
-  items: Iterable<T>,
-  limit: number,
-  worker: (item: T) => Promise<void>,
-): Promise<void> {
+async function forEachOf<T>(items: Iterable<T>, worker: (item: T) => Promise<void>): Promise<void> {
   const queue = [...items].values();
   const lane = async () => {
     for (const item of queue) await worker(item);
   };
-  await Promise.all(Array.from({ length: limit }, lane));
+  await Promise.all(Array.from({ length: OPENCODE_FANOUT_CONCURRENCY }, lane));
+}
+
+let inFlight = 0;
+const waiting: (() => void)[] = [];
+
+/** Asks when it is this request's turn. One that is overdue answers null and lets the next go. */
+async function inTurn<T>(ask: () => Promise<T> | undefined): Promise<T | null | undefined> {
+  if (inFlight < OPENCODE_FANOUT_CONCURRENCY) inFlight += 1;
+  else await new Promise<void>(go => waiting.push(go));
+  try {
+    const asked = ask();
+    return asked && (await orOverdue(asked));
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else inFlight -= 1;
+  }
 }
 
 /** The answered list. A call that fails, or answers anything else, counts as an empty one. */
 async function listFrom<T>(ask: () => Promise<T[]> | undefined): Promise<T[]> {
   try {
-    return listOf(await ask());
+    return listOf(await inTurn(ask));
   } catch {
     return [];
   }
@@ -43,13 +57,12 @@ export const createBackgroundSync: Slice<
     const questions = asked[0].filter(item => item.sessionID === sessionId);
     const permissions = asked[1].filter(item => item.sessionID === sessionId);
     if (questions.length === 0 && permissions.length === 0) return;
-    const messages = await api.opencodeMessages?.(sessionId, { limit: 20 });
+    const mark = () => get().setChatAttention(sessionId, questions.length > 0 ? 'question' : 'permission');
+    // At once: while more is read the user may answer. And a prompt that steers may stand behind the message that asks.
+    if (get().liveRunning[sessionId]) return mark();
+    const messages = await inTurn(() => api.opencodeMessages?.(sessionId, { limit: 20 }));
     if (!messages) return;
-    // A prompt that steers the agent may stand last, behind the message that asks.
-    if (isAssistantTurnInProgress(messages) || get().liveRunning[sessionId]) {
-      get().setChatAttention(sessionId, questions.length > 0 ? 'question' : 'permission');
-      return;
-    }
+    if (isAssistantTurnInProgress(messages) || get().liveRunning[sessionId]) return mark();
     if (!mayReject) return;
     // The turn that asked is over, so nobody waits for the answer any more.
     for (const { requestId } of questions) {
@@ -60,13 +73,17 @@ export const createBackgroundSync: Slice<
   async function replay(sessionIds: Iterable<string>, { mayReject }: { mayReject: boolean }): Promise<void> {
     const api = installedApi();
     if (!api.opencodeQuestions && !api.opencodePermissions) return;
-    await runWithConcurrency(sessionIds, OPENCODE_FANOUT_CONCURRENCY, sessionId =>
-      replaySession(sessionId, mayReject).catch(() => {}),
-    );
+    await forEachOf(sessionIds, sessionId => replaySession(sessionId, mayReject).catch(() => {}));
   }
 
   return {
-    replayChatAttention: () => replay(sessionOwners(get().projects).keys(), { mayReject: true }),
+    replayChatAttention() {
+      const { projects, liveRunning } = get();
+      const sessions = [...sessionOwners(projects).keys()];
+      // Whoever runs may wait for the user, and that is wanted first.
+      const running = sessions.filter(sessionId => liveRunning[sessionId]);
+      return replay(new Set([...running, ...sessions]), { mayReject: true });
+    },
     markWaitingSessions: sessionIds => replay(sessionIds, { mayReject: false }),
 
     async backfillLastMessageTimes() {
@@ -74,7 +91,7 @@ export const createBackgroundSync: Slice<
       const folders = new Set([...sessionOwners(get().projects).values()].map(owner => owner.cwd));
       const updatedAt = new Map<string, number>();
       const costs: Record<string, number> = {};
-      await runWithConcurrency(folders, OPENCODE_FANOUT_CONCURRENCY, async folder => {
+      await forEachOf(folders, async folder => {
         const sessions = await listFrom(() => installedApi().opencodeListSessions?.(folder));
         for (const { id, time, cost } of sessions) {
           if (isFiniteNum(time?.updated) && time.updated > 0) updatedAt.set(id, time.updated);

@@ -183,6 +183,16 @@ describe('the background sync', () => {
     expect(reject.mock.calls.map(([id]: unknown[]) => id)).toEqual(rejected);
   });
 
+  test('marks who runs before it reads more, as the user may answer meanwhile', async () => {
+    vi.stubGlobal('api', {
+      opencodePermissions: async () => [{ id: 'i', sessionID: 'away', permission: 'bash' }],
+      opencodeMessages: () => new Promise(() => {}),
+    } satisfies InstalledApi);
+    store().setChatRunning('away', true);
+    await store().replayChatAttention();
+    expect(told('away')).toBe('running permission');
+  });
+
   test('fills in when sessions last spoke, but not over what a live frame told', async () => {
     vi.stubGlobal('api', {
       opencodeListSessions: async (folder: string) => {
@@ -203,7 +213,7 @@ describe('the background sync', () => {
     expect(store()).toMatchObject({ sessionCost: { seen: 0.5 }, backgroundSyncing: false });
   });
 
-  test('keeps four requests in flight at most, however many sessions there are', async () => {
+  test('keeps four requests in flight at most, however many sessions there are and whoever asks', async () => {
     let inFlight = 0;
     let most = 0;
     const folders = Array.from({ length: 30 }, (_, index) => ({
@@ -218,9 +228,9 @@ describe('the background sync', () => {
       inFlight -= 1;
       return [];
     });
-    vi.stubGlobal('api', { opencodeListSessions: list });
+    vi.stubGlobal('api', { opencodeListSessions: list, opencodeQuestions: list, opencodePermissions: list });
     store().applyProjects(folders);
-    await store().backfillLastMessageTimes();
-    expect([list.mock.calls.length, most]).toEqual([30, 4]);
+    await Promise.all([store().runBackgroundSync(), store().markWaitingSessions(['s1', 's2', 's3'])]);
+    expect([list.mock.calls.length, most]).toEqual([96, 4]);
   });
 });
