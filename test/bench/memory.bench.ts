@@ -1,11 +1,11 @@
-/** A day's work in one chat. Playwright would keep what it hears of, which looks like a leak. */
+/** What stays of a day's work. Playwright would keep what it hears of, which looks like a leak. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startBox } from '../box/box.ts';
-import { longTranscript } from '../box/fixtures.ts';
+import { longTranscript, workday } from '../box/fixtures.ts';
 import { bash, read } from '../box/script.ts';
 import { megabytes, startUnwatched } from './unwatched.ts';
 
-/** Of what the page held after 1,000 turns. */
+/** Of what the page held after the first part. */
 const MAY_GROW = 1.15;
 /** After so many turns the box waits for the page. */
 const BURST = 10;
@@ -14,6 +14,35 @@ const BURST = 10;
 async function untilShown(text: string) {
   while (!document.body.textContent.includes(text)) await new Promise(resolve => setTimeout(resolve, 50));
 }
+
+/** Runs in the page. */
+async function lookAtSettings(times: number) {
+  const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+  const dialog = () => document.querySelector('[aria-modal="true"]');
+  for (let at = 0; at < times; at++) {
+    const opener = [...document.querySelectorAll('button')].find(each => /^Settings/.test(each.textContent))!;
+    opener.focus();
+    opener.click();
+    while (!dialog()?.querySelector('[role="tab"]')) await pause(20);
+    await pause(200);
+    dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    while (dialog()) await pause(20);
+  }
+}
+
+test('a dialog that is closed leaves nothing', async () => {
+  const box = await startBox({ fixture: workday });
+  const client = await startUnwatched(box);
+  onTestFinished(async () => void (await Promise.all([client.stop(), box.stop()])));
+  const nodesAfter = async (times: number) => {
+    await client.evaluate(`(${lookAtSettings})(${times})`);
+    await client.send('HeapProfiler.collectGarbage');
+    return (await client.send('Memory.getDOMCounters')).nodes;
+  };
+  const [few, many] = [await nodesAfter(3), await nodesAfter(20)];
+  console.log(`the page has ${few} nodes after 3 looks at the settings, and ${many} after 20 more`);
+  expect(many).toBeLessThan(MAY_GROW * few);
+});
 
 test.runIf(process.platform === 'linux')('memory over 3,000 turns', { timeout: 900_000 }, async () => {
   const box = await startBox({ fixture: longTranscript(1) });

@@ -27,13 +27,14 @@ export interface WatchedJob {
   goToParent: () => void;
 }
 
-/** The job that is at work in this session. Null asks for none. */
-export function useWatchedJob(sessionId: string | null): WatchedJob | null {
+/** The job that is at work in this session. Null asks for none. The box tells of every step of every job. */
+export function useWatchedJob(sessionId: string | null, isSeen: boolean): WatchedJob | null {
   const isKnown = useBoxCapability('chat-cards-1') === true;
   const { data: answer, reload } = useRead(
     isKnown ? sessionId : null,
     () => boxApi().delegateJobForSession(sessionId!),
     {
+      rests: !isSeen,
       changes: (api, changed) => [api.onDelegateUpdated?.(changed)],
     },
   );

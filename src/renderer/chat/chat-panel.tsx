@@ -72,7 +72,7 @@ export interface ChatPanelProps {
 
 export function ChatPanel(props: ChatPanelProps) {
   const { sessionId, isActive, cwd, place } = props;
-  const job = useWatchedJob(props.kind ? null : sessionId);
+  const job = useWatchedJob(props.kind ? null : sessionId, isActive);
   const kind: ChatKind = props.kind ?? (job ? { name: 'job', ...job } : { name: 'window' });
   const run = kind.name === 'run' ? kind : null;
   const transcript = useTranscriptState({ sessionId, isActive });
@@ -127,7 +127,7 @@ export function ChatPanel(props: ChatPanelProps) {
   useSeedPrompt(sessionId, composer);
   useComposerEvents(sessionId, composer, sender);
 
-  const savingPct = useOptimizerSaving(sessionId);
+  const savingPct = useOptimizerSaving(sessionId, isSeen);
   const hasExplorer = place !== null && cwd !== '';
   const owner = useMemo(() => (hasExplorer ? { sessionId, cwd } : null), [hasExplorer, sessionId, cwd]);
 

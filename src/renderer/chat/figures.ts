@@ -48,11 +48,12 @@ export function useContextFigures(stream: SessionStream, activeModel: ProviderMo
 }
 
 /** What the box's optimizer has saved this session, in percent. */
-export function useOptimizerSaving(sessionId: string): number {
-  const { data } = useRead(sessionId, async () => {
+export function useOptimizerSaving(sessionId: string, isSeen: boolean): number {
+  const read = async () => {
     const { supported, bySession } = await boxApi().optimizerSummary();
     const saved = supported ? bySession?.find(({ sessionID }) => sessionID === sessionId)?.savedPct : 0;
     return Math.round(100 * (numOrNull(saved) ?? 0));
-  });
+  };
+  const { data } = useRead(sessionId, read, { rests: !isSeen });
   return data ?? 0;
 }

@@ -43,7 +43,7 @@ interface VoicePlaybackProviderProps {
 export function VoicePlaybackProvider({ parts, voice, active, children }: VoicePlaybackProviderProps) {
   const { transcript, composer } = parts;
   const { sessionId } = transcript;
-  const listed = useRead(sessionId, () => boxApi().voiceListNotes(sessionId)).data;
+  const listed = useRead(sessionId, () => boxApi().voiceListNotes(sessionId), { rests: !active }).data;
   useEffect(() => {
     // A note may have been stored since the list was made.
     if (listed?.length) voice.notes.setState(({ notes }) => ({ notes: notes.reduce(withNote, listed) }));

@@ -1,6 +1,14 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AGE_TICK_MS, nowMs, pinDemoClock, subscribeTick, useAgeTick, WORKING_TICK_MS } from './clock.ts';
+import {
+  AGE_TICK_MS,
+  ClocksRun,
+  nowMs,
+  pinDemoClock,
+  subscribeTick,
+  useAgeTick,
+  WORKING_TICK_MS,
+} from './clock.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -26,6 +34,22 @@ test('rows that show ages share one timer, which ends with the last of them', ()
   expect(drawn).toHaveBeenLastCalledWith(42);
   rows.unmount();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a clock that nobody sees stands still, and is right as soon as it is seen', () => {
+  const drawn = vi.fn();
+  const Age = () => {
+    useAgeTick();
+    drawn(nowMs());
+    return null;
+  };
+  const age = <Age />;
+  const { rerender } = render(<ClocksRun value={false}>{age}</ClocksRun>);
+  act(() => vi.advanceTimersByTime(5 * AGE_TICK_MS));
+  expect(drawn).toHaveBeenCalledTimes(1);
+  pinDemoClock(43);
+  rerender(<ClocksRun value={true}>{age}</ClocksRun>);
+  expect(drawn).toHaveBeenLastCalledWith(43);
 });
 
 test('a listener that fails costs the others no tick', () => {

@@ -1,5 +1,12 @@
 /** One clock for every time that the page shows, and one timer for all views that move with it. */
-import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import type { Stop } from '../../shared/bridge.ts';
 import { everyInSight } from './in-sight.ts';
 import { pageNow } from './store/selectors.ts';
@@ -55,12 +62,19 @@ export function subscribeTick(periodMs: number, callback: () => void): () => voi
 
 const readTickVersion = (periodMs: number): number => bucketFor(periodMs).version;
 
+/** False around what nobody sees for now: its clocks stand still, and are right again when it is seen. */
+export const ClocksRun = createContext(true);
+
+const nothing = () => {};
+
 /** Draws the view again at every tick. */
-export const useClockTick = (periodMs: number): number =>
-  useSyncExternalStore(
-    useCallback(callback => subscribeTick(periodMs, callback), [periodMs]),
+export function useClockTick(periodMs: number): number {
+  const runs = useContext(ClocksRun);
+  return useSyncExternalStore(
+    useCallback(callback => (runs ? subscribeTick(periodMs, callback) : nothing), [periodMs, runs]),
     () => readTickVersion(periodMs),
   );
+}
 
 export const useAgeTick = (): number => useClockTick(AGE_TICK_MS);
 

@@ -67,7 +67,7 @@ test('data stays through a failure, and is read again when the line is back', as
   expect(shown()).toBe('A2');
 });
 
-test('a poll counts from the end of the last read, and reads at once after a rest', async () => {
+test('a poll counts from the end of the last read, and can end', async () => {
   const { rerender, shown } = mount('a', { everyMs: 100 });
   await wait(1000);
   await answer(0, 'A');
@@ -78,9 +78,44 @@ test('a poll counts from the end of the last read, and reads at once after a res
   rerender({ key: 'a', options: {} });
   await wait(1000);
   expect([shown(), asked.length]).toEqual(['A2', 2]);
-  rerender({ key: 'a', options: { everyMs: 100 } });
-  await answer(2, 'A3');
-  expect(shown()).toBe('A3');
+});
+
+test('a view that nobody sees is read once, and again as soon as it is seen', async () => {
+  const options = { everyMs: 100, rests: true };
+  const { rerender, shown } = mount('a', options);
+  await answer(0, 'A');
+  await wait(1000);
+  box.emit('onSyncDelta', { resync: true });
+  expect([shown(), asked.length]).toEqual(['A', 1]);
+  rerender({ key: 'a', options: { ...options, rests: false } });
+  await answer(1, 'A2');
+  await wait(100);
+  expect([shown(), asked.length]).toEqual(['A2', 3]);
+});
+
+test('a view that comes into sight waits for the read under way, unless that was too long ago', async () => {
+  const options = { everyMs: 100, rests: true };
+  const { rerender } = mount('a', options);
+  rerender({ key: 'a', options: { ...options, rests: false } });
+  expect(asked).toHaveLength(1);
+  rerender({ key: 'a', options });
+  await wait(60_000);
+  expect(asked).toHaveLength(1);
+  rerender({ key: 'a', options: { ...options, rests: false } });
+  expect(asked).toHaveLength(2);
+});
+
+test('of the notices that nobody saw, one read is made up for, and none without them', async () => {
+  const changes: NonNullable<Options>['changes'] = (api, changed) => [api.onRoutinesUpdated?.(changed)];
+  const { rerender } = mount('a', { changes, rests: true });
+  await answer(0, 'A');
+  rerender({ key: 'a', options: { changes } });
+  expect(asked).toHaveLength(1);
+  rerender({ key: 'a', options: { changes, rests: true } });
+  for (const _ of 'abc') box.emit('onRoutinesUpdated');
+  expect(asked).toHaveLength(1);
+  rerender({ key: 'a', options: { changes } });
+  expect(asked).toHaveLength(2);
 });
 
 test('notices settle, and lead to one read after the one under way', async () => {

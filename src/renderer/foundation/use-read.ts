@@ -12,10 +12,15 @@ import { onLineBack, type Stops } from './subscriptions.ts';
 
 export interface ReadOptions {
   /**
-   * Reads again so long after the end of the last read, and in a hidden window when it is back in sight. May change or
-   * go, as while the view is hidden; when it comes back, it reads at once.
+   * Reads again so long after the end of the last read, and in a hidden window when it is back in sight. May change, or
+   * go, without a new start.
    */
   everyMs?: number;
+  /**
+   * Nobody sees the view: it reads once, and neither the clock nor notices nor a new line lead to more. When it is seen
+   * again, it makes up for them at once.
+   */
+  rests?: boolean;
   /** Subscribes to the box's notices. However many come, one read is under way and one more follows. */
   changes?: (api: InstalledApi, changed: () => void) => Stops;
   /** A burst of notices leads to one read, this long after the last. */
@@ -60,6 +65,9 @@ class Reader<T> {
   private overdue = false;
   private patienceMs = READ_PATIENCE_MS;
   private everyMs: number | undefined;
+  private rests = false;
+  /** Something has changed while it rested. */
+  private owes = false;
   /** Whoever waits for a reload. Theirs may never answer, so they end with whichever read counts. */
   private readonly waiting: ((data: T | null) => void)[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -77,7 +85,7 @@ class Reader<T> {
   start(debounceMs: number | undefined): () => void {
     this.live = true;
     if (debounceMs) this.timer = setTimeout(this.refresh, debounceMs);
-    else this.refresh();
+    else void this.reload();
     return () => {
       this.live = false;
       this.latest = null;
@@ -87,15 +95,26 @@ class Reader<T> {
   }
 
   poll(everyMs: number | undefined): void {
-    const hasRested = !this.everyMs;
     this.everyMs = everyMs;
-    if (!this.live || this.latest || this.store.getState().loading) return;
-    if (everyMs && hasRested) this.refresh();
-    else this.planNext();
+    if (this.live && !this.latest && !this.store.getState().loading) this.planNext();
+  }
+
+  rest(rests: boolean): void {
+    if (rests === this.rests) return;
+    this.rests = rests;
+    if (rests) this.stopPoll?.();
+    else if (this.owes || (this.everyMs && !this.latest)) this.refresh();
   }
 
   readonly refresh = (): void => {
-    if (this.latest && !this.overdue) this.outdated = true;
+    if (this.rests) this.owes = true;
+    else if (this.latest && !this.overdue) this.outdated = true;
+    else void this.reload();
+  };
+
+  /** When the line is back. What was under way may have gone down with it. */
+  readonly startOver = (): void => {
+    if (this.rests && !this.latest) this.owes = true;
     else void this.reload();
   };
 
@@ -104,6 +123,7 @@ class Reader<T> {
     this.stopTimers();
     this.outdated = false;
     this.overdue = false;
+    this.owes = false;
     this.timer = setTimeout(() => this.losePatience(), this.patienceMs);
     const read: Promise<void> = new Promise<T>(resolve => resolve(this.ask(this.store.getState().data))).then(
       data => this.land(read, { data: data ?? null, error: null }),
@@ -122,7 +142,7 @@ class Reader<T> {
     // Or a box that is always this slow would never be heard.
     this.patienceMs *= 2;
     this.endWaiting(null);
-    if (this.outdated || this.everyMs) void this.reload();
+    if (this.outdated || this.everyMs) this.refresh();
   }
 
   private land(read: Promise<void>, outcome: Partial<Shown<T>>): void {
@@ -145,12 +165,12 @@ class Reader<T> {
 
   private planNext(): void {
     this.stopTimers();
-    if (this.everyMs) this.stopPoll = laterInSight(this.refresh, this.everyMs);
+    if (this.everyMs && !this.rests) this.stopPoll = laterInSight(this.refresh, this.everyMs);
   }
 }
 
 function useReader<T>(key: string | null, read: () => Promise<T>, options: ReadOptions) {
-  const { everyMs, remember } = options;
+  const { everyMs, rests = false, remember } = options;
   const generation = useApiGeneration();
   const reader = useMemo(() => {
     const ask = async (held: T | null) => {
@@ -176,8 +196,7 @@ function useReader<T>(key: string | null, read: () => Promise<T>, options: ReadO
     const api = installedApi();
     const stops = [
       reader.start(debounceMs),
-      // A read under way may have gone down with the line.
-      onLineBack(api, () => void reader.reload()),
+      onLineBack(api, reader.startOver),
       ...(changes?.(api, settleMs ? settle : reader.refresh) ?? []),
     ];
     return () => {
@@ -186,6 +205,7 @@ function useReader<T>(key: string | null, read: () => Promise<T>, options: ReadO
     };
   }, [reader, generation]);
   useEffect(() => reader.poll(everyMs), [reader, everyMs]);
+  useEffect(() => reader.rest(rests), [reader, rests]);
 
   const reload = useCallback(() => current.current.reader.reload(), []);
   return { store: reader.store, reload };

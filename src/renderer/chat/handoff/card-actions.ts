@@ -52,7 +52,7 @@ function waitForCommit(id: string): Promise<HandoffRecord> {
     const giveUp = () => reject(new Error('Still starting — it will finish in the background.'));
     const timer = setTimeout(giveUp, COMMIT_TIMEOUT_MS);
     // The chat that has asked may be gone before the commit is told.
-    stops.push(subscribeHandoff(), useHandoffStore.subscribe(look), () => clearTimeout(timer));
+    stops.push(subscribeHandoff({ shows: id }), useHandoffStore.subscribe(look), () => clearTimeout(timer));
     look();
   }).finally(() => {
     for (const stop of stops) stop();

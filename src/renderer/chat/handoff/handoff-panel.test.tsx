@@ -159,6 +159,15 @@ test('asks during a load lead to one more, and an older answer rolls nothing bac
   expect([handoffList.mock.calls.length, keptRecord(record().id)?.state]).toEqual([2, 'committed']);
 });
 
+test('when the line is back, nobody asks for the sessions of closed chats', async () => {
+  const handoffList = vi.fn(async (_: { sessionId: string }) => info());
+  const { emit } = show(next, {}, { handoffList });
+  await act(() => loadSession(old));
+  handoffList.mockClear();
+  await act(async () => emit('onStreamEvent', { sub: 'resync', sessionId: '', payload: {} }));
+  expect(handoffList.mock.calls).toEqual([[{ sessionId: next }]]);
+});
+
 test('a refused start is told in the card, and one that takes the card away in a toast', async () => {
   const pushAppToast = vi.fn();
   useStore.setState({ pushAppToast });

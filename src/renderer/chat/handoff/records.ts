@@ -111,13 +111,27 @@ function refreshForEvent({ id, fromSessionId, successorId }: HandoffEvent): void
   }
 }
 
+/** What nobody shows any more is forgotten instead. */
 function refreshAll(): void {
+  const shown: ReadonlySet<unknown> = new Set([...subscribers].flatMap(({ shows }) => shows ?? []));
+  const isWanted = ([id, { record }]: [string, RecordEntry]) =>
+    [id, record?.fromSessionId, record?.successorId].some(each => shown.has(each));
+  useHandoffStore.setState(held => ({
+    records: new Map([...held.records].filter(isWanted)),
+    sessions: new Map([...held.sessions].filter(([id]) => shown.has(id))),
+  }));
   const { records, sessions } = useHandoffStore.getState();
   for (const id of records.keys()) void loadRecord(id);
   for (const id of sessions.keys()) void loadSession(id);
 }
 
-const subscribers = new Set<{ listener?: (event: HandoffEvent) => void }>();
+interface Subscriber {
+  /** The id of a record or a session. */
+  shows?: string;
+  listener?: (event: HandoffEvent) => void;
+}
+
+const subscribers = new Set<Subscriber>();
 let attached: Stops = [];
 
 function tell(event: HandoffEvent): void {
@@ -154,8 +168,7 @@ function attach(): void {
   ];
 }
 
-export function subscribeHandoff(listener?: (event: HandoffEvent) => void): () => void {
-  const subscriber = { listener };
+export function subscribeHandoff(subscriber: Subscriber): () => void {
   if (subscribers.size === 0) attach();
   subscribers.add(subscriber);
   return () => {
@@ -166,7 +179,7 @@ export function subscribeHandoff(listener?: (event: HandoffEvent) => void): () =
 export function useHandoffRecord(id: string): RecordEntry {
   useEffect(() => {
     if (!useHandoffStore.getState().records.has(id)) void loadRecord(id);
-    return subscribeHandoff();
+    return subscribeHandoff({ shows: id });
   }, [id]);
   return useHandoffStore(({ records }) => records.get(id)) ?? LOADING;
 }
@@ -176,7 +189,7 @@ export function useHandoffSession(sessionId: string | null): SessionEntry | null
   useEffect(() => {
     if (sessionId === null) return;
     void loadSession(sessionId);
-    return subscribeHandoff();
+    return subscribeHandoff({ shows: sessionId });
   }, [sessionId]);
   return useHandoffStore(({ sessions }) => (sessionId === null ? null : (sessions.get(sessionId) ?? null)));
 }

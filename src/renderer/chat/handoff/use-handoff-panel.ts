@@ -38,7 +38,7 @@ export function useHandoffPanel({ parts, cwd, kind, running }: HandoffPanelOptio
   const continuation = takesPart ? info?.continuation : null;
 
   useEffect(() => {
-    if (givesWay) return subscribeHandoff(event => void switchToSuccessor(parts, event));
+    if (givesWay) return subscribeHandoff({ listener: event => void switchToSuccessor(parts, event) });
   }, [parts, givesWay]);
   useEffect(() => {
     if (replacedBy) void switchToSuccessor(parts, eventOfLink(records, sessionId, replacedBy));

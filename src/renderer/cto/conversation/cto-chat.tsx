@@ -64,7 +64,8 @@ export const CtoChat = memo(function CtoChat({
     opened.data && 'cto-queue',
     async () => queueIn(await boxApi().ctoConversationState()),
     {
-      everyMs: shown || isSending ? QUEUE_POLL_MS : undefined,
+      everyMs: QUEUE_POLL_MS,
+      rests: !shown && !isSending,
       steady: true,
       changes: onComingBack,
     },

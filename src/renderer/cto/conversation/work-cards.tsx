@@ -35,10 +35,11 @@ export interface WorkState {
   error: string | null;
 }
 
-/** Null while there is nothing to show. Out of sight they are read only once. */
+/** Null while there is nothing to show. */
 export function useCtoWorkCards(shown: boolean, pollMs = 10_000): WorkState | null {
   const { data, error } = useRead('cto-works', readWorkCards, {
-    everyMs: shown ? pollMs : undefined,
+    everyMs: pollMs,
+    rests: !shown,
     steady: true,
     changes: onComingBack,
   });

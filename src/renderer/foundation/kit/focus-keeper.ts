@@ -9,7 +9,8 @@ const REMEMBERED_STOPS = 60;
 const GRACE_MS = 50;
 
 interface Stop {
-  element: HTMLElement;
+  /** Until it is removed. */
+  element?: HTMLElement;
   /** By which it is known when it has been drawn anew. */
   name: string;
   /** It made way for what it opened. */
@@ -26,6 +27,13 @@ function stopAt(element: HTMLElement): Stop {
   for (let at = element.parentElement; at && at !== document.body; at = at.parentElement) around.push(at);
   return { element, name: nameOf(element), around };
 }
+
+/** A removed element holds all that was removed with it, such as a whole dialog. */
+const letRemovedGo = ({ element, around, ...stop }: Stop): Stop => ({
+  ...stop,
+  element: element?.isConnected ? element : undefined,
+  around: around.filter(at => at.isConnected),
+});
 
 const isShown = (element: HTMLElement): boolean =>
   element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert], [data-closing]');
@@ -48,7 +56,7 @@ function wayBack(trail: Stop[], byPointer: boolean): HTMLElement | undefined {
   };
   const visited = trail
     .filter(({ around }) => around.includes(place))
-    .flatMap(stop => (stands(stop.element) ? stop.element : (twinOf(stop) ?? [])));
+    .flatMap(stop => (stop.element && stands(stop.element) ? stop.element : (twinOf(stop) ?? [])));
   return visited.find(element => element.matches('textarea')) ?? (byPointer ? place : (visited[0] ?? place));
 }
 
@@ -87,9 +95,9 @@ export function keepFocus(): () => void {
     if (next) restOn(next);
   };
   const check = () => {
-    const { element } = trail[0]!;
+    const last = trail[0]?.element;
     // A button that is busy has the focus again when it is done.
-    if (isLost() && (isUsable(element) || !isShown(element))) recover();
+    if (isLost() && last && (isUsable(last) || !isShown(last))) recover();
   };
   const checkSoon = () => {
     clearTimeout(timer);
@@ -101,9 +109,10 @@ export function keepFocus(): () => void {
 
   const onFocusIn = ({ target }: FocusEvent) => {
     if (!(target instanceof HTMLElement) || target !== document.activeElement) return;
-    if (trail[0]) trail[0].gaveWay = !trail[0].element.isConnected;
+    if (trail[0]) trail[0].gaveWay = !trail[0].element?.isConnected;
     const stop = stopAt(target);
-    trail = [stop, ...trail.filter(({ element }) => element !== target)].slice(0, REMEMBERED_STOPS);
+    const others = trail.filter(({ element }) => element !== target).map(letRemovedGo);
+    trail = [stop, ...others.filter(({ around }) => around.length > 0)].slice(0, REMEMBERED_STOPS);
     isWanted = true;
     sizes.disconnect();
     sizes.observe(target);

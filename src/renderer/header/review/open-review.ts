@@ -113,6 +113,7 @@ export class OpenReview {
     this.isSeen = true;
     return () => {
       this.isSeen = false;
+      this.latest = Promise.resolve(null);
       this.store.setState({ result: null, loading: true });
     };
   }

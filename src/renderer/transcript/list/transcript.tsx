@@ -17,6 +17,7 @@ import type { ProgressRecord } from '../../../shared/box-services.ts';
 import type { SlashCommand } from '../../../shared/chat.ts';
 import type { Message, TodoItem } from '../../../shared/transcript.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
+import { ClocksRun } from '../../foundation/clock.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { useIsPressing } from '../../foundation/kit/held-presses.ts';
 import { MOTION_FAST } from '../../foundation/kit/motion.ts';
@@ -95,20 +96,22 @@ export function Transcript(props: TranscriptProps) {
   const tasks = useMemo(() => ({ transcript, stream, ChildTranscript }), [transcript, stream]);
   return (
     <TaskContext value={tasks}>
-      <RestingView
-        {...props}
-        isPressing={useIsPressing()}
-        locate={locate}
-        messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
-        isLong={(messages?.length ?? 0) >= TRANSCRIPT_TAIL_LIMIT}
-        loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
-        running={useLive(stream.store, fields => fields.running)}
-        finishByMessageId={useLive(stream.store, fields => fields.finishByMessageId)}
-        executed={useLive(stream.store, fields => fields.commandByMessageId)}
-        runMap={useRunMap(transcript.sessionId)}
-        runsAvailable={useBoxCapability('transcript-runs-1')}
-        embeds={useLiveEmbeds(transcript.sessionId)}
-      />
+      <ClocksRun value={isActive}>
+        <RestingView
+          {...props}
+          isPressing={useIsPressing()}
+          locate={locate}
+          messages={hideCardPendingRows(messages, pendingIds) ?? NO_MESSAGES}
+          isLong={(messages?.length ?? 0) >= TRANSCRIPT_TAIL_LIMIT}
+          loadedAll={useLive(transcript.store, fields => fields.loadedAll)}
+          running={useLive(stream.store, fields => fields.running)}
+          finishByMessageId={useLive(stream.store, fields => fields.finishByMessageId)}
+          executed={useLive(stream.store, fields => fields.commandByMessageId)}
+          runMap={useRunMap(transcript.sessionId)}
+          runsAvailable={useBoxCapability('transcript-runs-1')}
+          embeds={useLiveEmbeds(transcript.sessionId)}
+        />
+      </ClocksRun>
     </TaskContext>
   );
 }
