@@ -1,6 +1,6 @@
 /** The settings' page of all secrets: shared ones, those of each project, those of each chat. */
 import { Folder, MessageSquare, Search } from 'lucide-react';
-import { type ReactNode, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useDeferredValue, useMemo, useRef, useState } from 'react';
 import type { SecretMeta, SecretScope } from '../../shared/box-services.ts';
 import { nowMs, useAgeTick } from '../foundation/clock.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
@@ -60,6 +60,8 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   const { projects, list, chats } = all;
   const secrets = list.data ?? NO_SECRETS;
   const [query, setQuery] = useState('');
+  /** The table follows the letters, and holds none up. */
+  const wanted = useDeferredValue(query);
   const [filter, setFilter] = useState<ScopeFilter>('all');
   const [editingId, setEditingId] = useState<string | null>(null);
   /** Another one at each opening. */
@@ -84,11 +86,11 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
   const actionError = deleting.error ?? all.actionError;
   useAgeTick();
 
-  const counts = useMemo(() => countByScope(secrets, query), [secrets, query]);
+  const counts = useMemo(() => countByScope(secrets, wanted), [secrets, wanted]);
   const overrides = useMemo(() => computeOverrides(secrets, projects), [secrets, projects]);
   const groups = useMemo(
-    () => groupSecrets(filterSecrets(secrets, query, filter), projects, chats.data ?? undefined),
-    [secrets, query, filter, projects, chats.data],
+    () => groupSecrets(filterSecrets(secrets, wanted, filter), projects, chats.data ?? undefined),
+    [secrets, wanted, filter, projects, chats.data],
   );
 
   const rows = (items: SecretMeta[]) =>
@@ -97,8 +99,9 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
         key={secret.id}
         secret={secret}
         overrides={overrides.get(secret.id)}
-        onEdit={() => setEditingId(secret.id)}
-        onDelete={() => setDeletion(deletionOf(secret))}
+        age={relativeAge(secret.updatedAt, nowMs())}
+        onEdit={setEditingId}
+        onDelete={setDeletion}
       >
         {secret.id === editingId && (
           <SecretEditor
@@ -294,19 +297,21 @@ const Failure = ({
 interface RowProps {
   secret: SecretMeta;
   overrides: SecretScope | undefined;
-  onEdit: () => void;
-  onDelete: () => void;
+  age: string;
+  onEdit: (id: string) => void;
+  onDelete: (deletion: Deletion) => void;
   /** Its editor, while that is open. */
   children: ReactNode;
 }
 
-function Row({ secret, overrides, children: editor, ...actions }: RowProps) {
+const Row = memo(function Row({ secret, overrides, age, onEdit, onDelete, children: editor }: RowProps) {
   const editRef = useFocusBack(Boolean(editor));
   if (editor) return editor;
   const place = secret.scope === 'session' ? 'this chat' : 'this project';
+  const edit = () => onEdit(secret.id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the pencil is the keyboard's way.
-    <div className={classes(styles.row, styles.columns)} onDoubleClick={actions.onEdit}>
+    <div className={classes(styles.row, styles.columns)} onDoubleClick={edit}>
       <span className={styles.line}>
         <code title={secret.key}>{secret.key}</code>
         {overrides && (
@@ -316,10 +321,13 @@ function Row({ secret, overrides, children: editor, ...actions }: RowProps) {
         )}
       </span>
       <Hint secret={secret} />
-      <code className={classes(styles.age, isStale(secret.updatedAt, nowMs()) && styles.warning)}>
-        {relativeAge(secret.updatedAt, nowMs())}
-      </code>
-      <RowActions secret={secret} editRef={editRef} {...actions} />
+      <code className={classes(styles.age, isStale(secret.updatedAt, nowMs()) && styles.warning)}>{age}</code>
+      <RowActions
+        secret={secret}
+        editRef={editRef}
+        onEdit={edit}
+        onDelete={() => onDelete(deletionOf(secret))}
+      />
     </div>
   );
-}
+});

@@ -31,7 +31,7 @@ export function FactRow({ fact, struck, onOpenSession, openableSessions, actions
     struck && fact.supersededBy && `superseded by ${fact.supersededBy}`,
   ];
   return (
-    <div className={styles.lines}>
+    <div className={styles.fact}>
       <div className={styles.row}>
         <span className={styles.kind} data-kind={fact.kind}>
           {fact.kind}

@@ -1,6 +1,6 @@
 /** The artifacts of one kind, day by day, and what opening one of them does. */
 import { X } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { memo, useMemo, useState } from 'react';
 import type { ArtifactItem, ArtifactKind } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
@@ -23,16 +23,17 @@ import styles from './artifacts-panel.module.css';
 import { type ArtifactHandlers, ROW_OF } from './rows.tsx';
 import type { Artifacts } from './use-artifacts.ts';
 
-interface ArtifactListProps {
+interface ArtifactListProps extends Artifacts {
   sessionId: string;
-  artifacts: Artifacts;
   tab: ArtifactKind;
   query: string;
 }
 
-export function ArtifactList({
+export const ArtifactList = memo(function ArtifactList({
   sessionId,
-  artifacts: { list, error, reload },
+  list,
+  error,
+  reload,
   tab,
   query,
 }: ArtifactListProps) {
@@ -44,31 +45,36 @@ export function ArtifactList({
     [list, tab, query],
   );
 
-  function openPlanPage({ plan }: ArtifactItem): void {
-    setPlanError(plan?.pageUrl ? null : planPageProblem(plan));
-    if (!plan?.pageUrl) return;
-    boxApi()
-      .openExternal(plan.pageUrl)
-      .catch(failure => setPlanError(failureText(failure)));
-  }
-  const on: ArtifactHandlers = {
-    open(artifact) {
-      if (artifact.kind === 'link') void boxApi().openExternal(artifact.href);
-      else if (artifact.kind === 'plan') openPlanPage(artifact);
-      else on.openFile(artifact);
-    },
-    openFile(artifact) {
-      const artifacts = matching(list?.items ?? [], tab, '').filter(
-        ({ mime, label }) => resolvePreviewType(mime, label) !== 'refuse',
-      );
-      const index = artifacts.indexOf(artifact);
-      if (index < 0) on.download(artifact);
-      else setPreview({ artifacts, index });
-    },
-    attach: artifact => void attachArtifact(artifact, sessionId),
-    download: artifact => void downloadArtifact(artifact),
-    jump: ({ messageId }) => messageId && raisePageEvent('brelo-scroll-to-message', { sessionId, messageId }),
-  };
+  // The same for as long as it does the same, so that the rows needn't be drawn anew.
+  const on = useMemo(() => {
+    function openPlanPage({ plan }: ArtifactItem): void {
+      setPlanError(plan?.pageUrl ? null : planPageProblem(plan));
+      if (!plan?.pageUrl) return;
+      boxApi()
+        .openExternal(plan.pageUrl)
+        .catch(failure => setPlanError(failureText(failure)));
+    }
+    const handlers: ArtifactHandlers = {
+      open(artifact) {
+        if (artifact.kind === 'link') void boxApi().openExternal(artifact.href);
+        else if (artifact.kind === 'plan') openPlanPage(artifact);
+        else handlers.openFile(artifact);
+      },
+      openFile(artifact) {
+        const artifacts = matching(list?.items ?? [], tab, '').filter(
+          ({ mime, label }) => resolvePreviewType(mime, label) !== 'refuse',
+        );
+        const index = artifacts.indexOf(artifact);
+        if (index < 0) handlers.download(artifact);
+        else setPreview({ artifacts, index });
+      },
+      attach: artifact => void attachArtifact(artifact, sessionId),
+      download: artifact => void downloadArtifact(artifact),
+      jump: ({ messageId }) =>
+        messageId && raisePageEvent('brelo-scroll-to-message', { sessionId, messageId }),
+    };
+    return handlers;
+  }, [list, tab, sessionId]);
 
   if (isUnknownChannelError(error))
     return <Empty text={UPDATE_BOX_NOTE_TEXT} sub="Artifacts need a newer box version." />;
@@ -124,7 +130,7 @@ export function ArtifactList({
       )}
     </>
   );
-}
+});
 
 const Empty = ({ text, sub }: { text: string; sub?: string }) => (
   <div className={styles.empty}>

@@ -1,6 +1,6 @@
 /** Beside a chat: what its session has produced or was given, or the review of its pull request. */
 import { Search } from 'lucide-react';
-import { type CSSProperties, type KeyboardEvent, memo, useMemo, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, memo, useDeferredValue, useMemo, useState } from 'react';
 import type { ArtifactKind } from '../../../shared/box-services.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
@@ -62,11 +62,13 @@ const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }:
   const [tab, setTab] = useState<ArtifactKind>('link');
   const [searching, setSearching] = useState(false);
   const [query, setQuery] = useState('');
+  /** The list follows the letters, and holds none up. */
+  const wanted = useDeferredValue(query);
   const artifacts = useArtifacts(sessionId, open);
   const { list } = artifacts;
   const counts = useMemo(
-    () => (list ? badgeCounts(list.items, list.counts, query) : NO_COUNTS),
-    [list, query],
+    () => (list ? badgeCounts(list.items, list.counts, wanted) : NO_COUNTS),
+    [list, wanted],
   );
   const reviewing = mode === 'review';
   // Once shown the review stays, where its reader was.
@@ -104,7 +106,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }:
       </div>
       <div className={styles.body} hidden={reviewing}>
         <ErrorBoundary data={[list, tab]}>
-          <ArtifactList sessionId={sessionId} artifacts={artifacts} tab={tab} query={query} />
+          <ArtifactList sessionId={sessionId} {...artifacts} tab={tab} query={wanted} />
         </ErrorBoundary>
       </div>
       {hasReview && (

@@ -13,7 +13,7 @@ import {
   type LucideIcon,
   Paperclip,
 } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { ArtifactItem } from '../../../shared/box-services.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { withoutScheme } from '../../foundation/kit/device-code-steps.tsx';
@@ -209,4 +209,10 @@ function PlanRow({ artifact, on }: RowProps) {
   );
 }
 
-export const ROW_OF = { link: LinkCard, image: ImageTile, file: FileRow, plan: PlanRow };
+/** A letter in the search leaves those alone that stay. */
+export const ROW_OF = {
+  link: memo(LinkCard),
+  image: memo(ImageTile),
+  file: memo(FileRow),
+  plan: memo(PlanRow),
+};
