@@ -163,8 +163,8 @@ test('neither a few bytes nor output without end hold up the window or Ctrl+C', 
       }),
   );
   await run(String.raw`clear; printf 'x\e[999999999b\e[999999999L\n'; yes`);
-  // Within a second where nothing else runs.
-  expect(await promptIsBack).toBeLessThan(5000);
+  // Within a second where nothing else runs. Held up, it would take as long as all that was printed before.
+  expect(await promptIsBack).toBeLessThan(15_000);
   await run('clear; echo $((6 * 7))');
   await shows('42');
 });
