@@ -45,7 +45,13 @@ export function sendOnce(url: URL, request: Request): Promise<Reply> {
       agent: lineTo(url, reuse),
       method,
       path: url.pathname + url.search,
-      headers: { ...headers, host: url.host, ...(body && { 'content-length': body.length }) },
+      // Without a word about it a server may pack its reply, which nobody here unpacks.
+      headers: {
+        'accept-encoding': 'identity',
+        ...headers,
+        host: url.host,
+        ...(body && { 'content-length': body.length }),
+      },
       signal,
     });
     // Where no limit is set, this still finds out that the other end is gone.

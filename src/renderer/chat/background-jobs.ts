@@ -27,14 +27,18 @@ export interface WatchedJob {
   goToParent: () => void;
 }
 
-/** The job that is at work in this session. Null asks for none. The box tells of every step of every job. */
+/**
+ * The job that is at work in this session. Null asks for none. The box tells of every step of every job: out of sight
+ * only a session with a job listens, so that whoever comes back finds its field there, or gone.
+ */
 export function useWatchedJob(sessionId: string | null, isSeen: boolean): WatchedJob | null {
   const isKnown = useBoxCapability('chat-cards-1') === true;
+  const isAtWork = useStore(state => state.jobs[sessionId ?? '']?.status === 'running');
   const { data: answer, reload } = useRead(
     isKnown ? sessionId : null,
     () => boxApi().delegateJobForSession(sessionId!),
     {
-      rests: !isSeen,
+      rests: !isSeen && !isAtWork,
       changes: (api, changed) => [api.onDelegateUpdated?.(changed)],
     },
   );

@@ -4,6 +4,7 @@ import { boxVersion, installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
 import { transcript } from '../../../test/support/transcript-notation.ts';
 import type { InstalledApi } from '../../shared/api.ts';
+import type { DelegateJob } from '../../shared/box-services.ts';
 import { NO_WRITING, writingAt } from '../composer/writing.ts';
 import { refreshBoxCapabilities } from '../foundation/capabilities.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
@@ -182,6 +183,23 @@ test("a background job's session offers nothing that would change it", async () 
   await refreshBoxCapabilities();
   render(<ChatPanel {...props} />);
   await screen.findByRole('button', { name: 'Session actions' });
+});
+
+test('out of sight, a session has its field again as soon as its job has ended', async () => {
+  const answer = { readOnly: true, job: { headline: 'Audit', parentLine: '', statusLine: '' } };
+  const { emit } = install({
+    apiVersion: async () => boxVersion('chat-cards-1'),
+    delegateJobForSession: vi.fn(async () => ({ ...answer }) as never),
+  });
+  useStore.getState().setJobs([{ id: 'j', childSessionID: 's', status: 'running' } as DelegateJob]);
+  await refreshBoxCapabilities();
+  const { rerender } = render(<ChatPanel {...props} />);
+  await screen.findByText(/Audit/);
+  rerender(<ChatPanel {...props} isActive={false} />);
+  answer.readOnly = false;
+  emit('onDelegateUpdated', { id: 'j', status: 'completed' });
+  expect(await field()).toBeDefined();
+  useStore.getState().setJobs([]);
 });
 
 test('a prompt that waits for a new session is sent once, and its model is saved', async () => {

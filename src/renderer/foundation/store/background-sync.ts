@@ -21,18 +21,25 @@ async function forEachOf<T>(items: Iterable<T>, worker: (item: T) => Promise<voi
 
 let inFlight = 0;
 const waiting: (() => void)[] = [];
+/** Each ends the turn of a request that is under way. */
+const turns = new Set<() => void>();
 
 /** Asks when it is this request's turn. One that is overdue answers null and lets the next go. */
 async function inTurn<T>(ask: () => Promise<T> | undefined): Promise<T | null | undefined> {
   if (inFlight < OPENCODE_FANOUT_CONCURRENCY) inFlight += 1;
   else await new Promise<void>(go => waiting.push(go));
+  const endTurn = () => {
+    if (!turns.delete(endTurn)) return;
+    const next = waiting.shift();
+    if (next) next();
+    else inFlight -= 1;
+  };
+  turns.add(endTurn);
   try {
     const asked = ask();
     return asked && (await orOverdue(asked));
   } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else inFlight -= 1;
+    endTurn();
   }
 }
 
@@ -50,18 +57,33 @@ export const createBackgroundSync: Slice<
 > = (set, get) => {
   async function replaySession(sessionId: string, mayReject: boolean): Promise<void> {
     const api = installedApi();
+    // The user may answer while the box is asked, here or on another device.
+    let isOutdated = false;
+    const stop = api.onStreamEvent?.(frame => {
+      isOutdated ||= frame.sub === 'attention' && frame.sessionId === sessionId;
+    });
+    try {
+      await replayOnce(sessionId, mayReject, () => isOutdated);
+    } finally {
+      stop?.();
+    }
+    if (isOutdated) await replaySession(sessionId, mayReject);
+  }
+
+  async function replayOnce(sessionId: string, mayReject: boolean, isOutdated: () => boolean): Promise<void> {
+    const api = installedApi();
     const asked = await Promise.all([
       listFrom(() => api.opencodeQuestions?.(sessionId)),
       listFrom(() => api.opencodePermissions?.(sessionId)),
     ]);
     const questions = asked[0].filter(item => item.sessionID === sessionId);
     const permissions = asked[1].filter(item => item.sessionID === sessionId);
-    if (questions.length === 0 && permissions.length === 0) return;
+    if (isOutdated() || (questions.length === 0 && permissions.length === 0)) return;
     const mark = () => get().setChatAttention(sessionId, questions.length > 0 ? 'question' : 'permission');
-    // At once: while more is read the user may answer. And a prompt that steers may stand behind the message that asks.
+    // At once: to read more takes its time. And a prompt that steers may stand behind the message that asks.
     if (get().liveRunning[sessionId]) return mark();
     const messages = await inTurn(() => api.opencodeMessages?.(sessionId, { limit: 20 }));
-    if (!messages) return;
+    if (isOutdated() || !messages) return;
     if (isAssistantTurnInProgress(messages) || get().liveRunning[sessionId]) return mark();
     if (!mayReject) return;
     // The turn that asked is over, so nobody waits for the answer any more.
@@ -84,7 +106,11 @@ export const createBackgroundSync: Slice<
       const running = sessions.filter(sessionId => liveRunning[sessionId]);
       return replay(new Set([...running, ...sessions]), { mayReject: true });
     },
-    markWaitingSessions: sessionIds => replay(sessionIds, { mayReject: false }),
+    markWaitingSessions(sessionIds) {
+      // The line is new. What went down with the old one may never be answered, and holds up nobody.
+      for (const endTurn of turns) endTurn();
+      return replay(sessionIds, { mayReject: false });
+    },
 
     async backfillLastMessageTimes() {
       if (!installedApi().opencodeListSessions) return;

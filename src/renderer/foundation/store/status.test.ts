@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { projectWindow } from '../../../../test/support/projects.ts';
 import type { InstalledApi } from '../../../shared/api.ts';
+import type { StreamEnvelope } from '../../../shared/events.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { createSidebarFrameHandler } from './status.ts';
@@ -193,6 +194,38 @@ describe('the background sync', () => {
     expect(told('away')).toBe('running permission');
   });
 
+  test('marks nobody for what was answered elsewhere while the box was asked', async () => {
+    const heard = new Set<(frame: StreamEnvelope) => void>();
+    vi.stubGlobal('api', {
+      onStreamEvent: listener => {
+        heard.add(listener);
+        return () => heard.delete(listener);
+      },
+      opencodePermissions: vi
+        .fn(async () => [])
+        .mockResolvedValueOnce([{ id: 'i', sessionID: 'away', permission: 'bash' }] as never),
+      opencodeQuestions: () => new Promise(resolve => setTimeout(resolve, 5, [])),
+    } satisfies InstalledApi);
+    store().setChatRunning('away', true);
+    const replayed = store().markWaitingSessions(['away']);
+    for (const hear of heard) hear({ sub: 'attention', sessionId: 'away', payload: { kind: null } });
+    await replayed;
+    expect([told('away'), heard.size]).toEqual(['running', 0]);
+  });
+
+  test('marks who waits at once on a new line, whatever went down with the old one', async () => {
+    const lost = vi.fn(() => new Promise<never>(() => {}));
+    vi.stubGlobal('api', { opencodeQuestions: lost, opencodePermissions: lost } satisfies InstalledApi);
+    void store().replayChatAttention();
+    expect(lost).toHaveBeenCalledTimes(4);
+    vi.stubGlobal('api', {
+      opencodePermissions: async () => [{ id: 'i', sessionID: 'away', permission: 'bash' }],
+    } satisfies InstalledApi);
+    store().setChatRunning('away', true);
+    await store().markWaitingSessions(['away']);
+    expect(told('away')).toBe('running permission');
+  });
+
   test('fills in when sessions last spoke, but not over what a live frame told', async () => {
     vi.stubGlobal('api', {
       opencodeListSessions: async (folder: string) => {
@@ -230,7 +263,7 @@ describe('the background sync', () => {
     });
     vi.stubGlobal('api', { opencodeListSessions: list, opencodeQuestions: list, opencodePermissions: list });
     store().applyProjects(folders);
-    await Promise.all([store().runBackgroundSync(), store().markWaitingSessions(['s1', 's2', 's3'])]);
+    await Promise.all([store().markWaitingSessions(['s1', 's2', 's3']), store().runBackgroundSync()]);
     expect([list.mock.calls.length, most]).toEqual([96, 4]);
   });
 });
