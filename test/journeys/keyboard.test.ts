@@ -41,6 +41,8 @@ const WALKS: Record<string, string> = {
     Control+e, > Filter files, Control+p, Go to file >, hold Escape, > Filter files, Control+i, ${FIELD}, Control+i`,
   'from part to part of the window': `F6, > Add CSV export, ArrowDown, > Landing page copy, F6, > main, F6,
     > Transcript, F6, ${FIELD}, Shift+F6, > Transcript, Shift+F6, > main`,
+  'into an explorer without its tree, and not to its splitter': `Control+e, > Filter files, Shift+Tab, Shift+Tab, Shift+Tab,
+    Shift+Tab, > Hide file tree, Enter, > Show file tree, Shift+F6, ${FIELD}, F6, > Show file tree, Enter, Control+e, ${FIELD}`,
   'a sidebar that goes with the focus': `tab Settings…, Control+b, ${FIELD}, Control+b`,
   'secrets, which stand far from their button': `tab secrets, Enter, > Secrets, Escape, ${FIELD},
     tab Close, Enter, ${FIELD}`,

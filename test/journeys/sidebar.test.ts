@@ -61,6 +61,21 @@ test('a row that moves while it is pressed is the one that opens', async () => {
   }
 });
 
+test('a finger presses once', async () => {
+  const { page } = window;
+  const project = row('infra');
+  const isOpen = () => project.getAttribute('aria-expanded');
+  const wasOpen = await isOpen();
+  const { x, y, width, height } = (await project.boundingBox())!;
+  const finger = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', { x: x + width / 2, y: y + height / 2 });
+  await touch('touchEnd');
+  await page.waitForTimeout(500);
+  expect(await isOpen()).not.toBe(wasOpen);
+});
+
 test('the keyboard brings the row it rests on into view', async () => {
   await window.page.getByRole('tree').focus();
   for (const key of ['End', 'Home', 'ArrowUp']) {

@@ -10,6 +10,7 @@ interface HeldPress {
   pointer: number;
   x: number;
   y: number;
+  isTouch: boolean;
 }
 
 let held: HeldPress | null = null;
@@ -31,14 +32,14 @@ function letGo(): void {
   drawAgain();
 }
 
-function onDown({ target, button, pointerId, clientX, clientY }: PointerEvent): void {
+function onDown({ target, button, pointerId, pointerType, clientX, clientY }: PointerEvent): void {
   // The innermost one: a control's label may hear double clicks of its own.
   const element = target as Element;
   const control = element.closest(CONTROL);
   // What takes the pointer for itself follows it anywhere.
   if (!control || button !== 0 || control.hasPointerCapture(pointerId)) return;
   element.setPointerCapture(pointerId);
-  held = { element, pointer: pointerId, x: clientX, y: clientY };
+  held = { element, pointer: pointerId, x: clientX, y: clientY, isTouch: pointerType === 'touch' };
   usePressing.setState({ isPressing: true });
   clearTimeout(waiting);
   waiting = setTimeout(drawAgain, LONG_PRESS_MS);
@@ -56,7 +57,7 @@ const onUp = () => void setTimeout(letGo);
 
 /**
  * A row that has changed its place in the page was taken out of it for a moment. Then the browser has forgotten the
- * press, and gives no click.
+ * press, and gives no click. After a touch it always gives one.
  */
 function onRelease({
   button,
@@ -69,7 +70,8 @@ function onRelease({
   altKey,
 }: MouseEvent): void {
   const pressed = held;
-  if (button !== 0 || !pressed || pressed.element.hasPointerCapture(pressed.pointer)) return;
+  if (button !== 0 || !pressed || pressed.isTouch) return;
+  if (pressed.element.hasPointerCapture(pressed.pointer)) return;
   const keys = { ctrlKey, metaKey, shiftKey, altKey };
   const click = { bubbles: true, cancelable: true, composed: true, detail, clientX, clientY, ...keys };
   setTimeout(

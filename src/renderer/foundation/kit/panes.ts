@@ -10,11 +10,14 @@ export const PANE = { 'data-pane': '' };
 /** A card that asks for leave has the focus itself: on its first button the next key would give it. */
 const ENTRANCE = 'textarea, [role="tree"][tabindex], [data-read-first][tabindex]';
 
-/** The field that one writes in, or a tree, or else whatever comes first. */
+/** The field that one writes in, or a tree, or else whatever comes first but a splitter, which the arrows would move. */
 function wayInto(pane: HTMLElement): HTMLElement | undefined {
   if (pane.tabIndex >= 0) return pane;
   const entrances = [...pane.querySelectorAll<HTMLElement>(ENTRANCE)];
-  return entrances.find(element => element.checkVisibility()) ?? tabStops(pane)[0];
+  return (
+    entrances.find(element => element.checkVisibility()) ??
+    tabStops(pane).find(stop => !stop.matches('[role="separator"]'))
+  );
 }
 
 function panesInSight(): HTMLElement[] {
