@@ -19,9 +19,13 @@ beforeAll(async () => {
   const { serverUrl, boxToken } = box.pair();
   installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
 });
+/** Nobody asks the box for anything. */
+const untilQuiet = () =>
+  vi.waitFor(() => expect(Date.now() - box.calls.at(-1)!.at).toBeGreaterThan(100), 5000);
+
 afterAll(async () => {
   // The test's DOM complains loudly of every read that is cut off.
-  await vi.waitFor(() => expect(Date.now() - box.calls.at(-1)!.at).toBeGreaterThan(100), 5000);
+  await untilQuiet();
   await box.stop();
 });
 
@@ -52,11 +56,14 @@ test('the store fills from a box, follows it, and is right again after a drop', 
   await boxApi().opencodePrompt(idle, 'Go on');
   await vi.waitFor(() => expect(store().liveRunning[idle]).toBe(true));
 
-  // The turn ends before the page is back on the line.
+  // The turn ends before the page is back on the line. An answer would bring it back at once, and so may chance.
+  await untilQuiet();
+  const chance = vi.spyOn(Math, 'random').mockReturnValue(0.99);
   box.dropSockets();
   box.release('drop');
   await vi.waitFor(() => expect(box.core.session(idle).running).toBe(false));
   expect([box.listeners, store().liveRunning[idle]]).toEqual([0, true]);
+  chance.mockRestore();
   await vi.waitFor(() => {
     expect(store().liveRunning[idle]).toBeUndefined();
     expect(rollups()).toMatchObject(store().windowStatusBySession);
