@@ -19,20 +19,15 @@ async function forEachOf<T>(items: Iterable<T>, worker: (item: T) => Promise<voi
   await Promise.all(Array.from({ length: OPENCODE_FANOUT_CONCURRENCY }, lane));
 }
 
-let inFlight = 0;
-const waiting: (() => void)[] = [];
 /** Each ends the turn of a request that is under way. */
 const turns = new Set<() => void>();
+const waiting: (() => void)[] = [];
 
 /** Asks when it is this request's turn. One that is overdue answers null and lets the next go. */
 async function inTurn<T>(ask: () => Promise<T> | undefined): Promise<T | null | undefined> {
-  if (inFlight < OPENCODE_FANOUT_CONCURRENCY) inFlight += 1;
-  else await new Promise<void>(go => waiting.push(go));
+  while (turns.size >= OPENCODE_FANOUT_CONCURRENCY) await new Promise<void>(go => waiting.push(go));
   const endTurn = () => {
-    if (!turns.delete(endTurn)) return;
-    const next = waiting.shift();
-    if (next) next();
-    else inFlight -= 1;
+    if (turns.delete(endTurn)) waiting.shift()?.();
   };
   turns.add(endTurn);
   try {
