@@ -280,8 +280,11 @@ test.each([
   render(<ChatPanel {...props} {...place} />);
   const list = await screen.findByRole('region', { name: 'Transcript' });
   list.append('Words to quote');
-  document.getSelection()!.selectAllChildren(list);
-  fireEvent.pointerUp(list);
-  const buttons = screen.queryAllByRole('button', { name: /^Quote/ });
-  expect(buttons.map(({ textContent }) => textContent).join(', ')).toBe(offered);
+  // While the list still finds its end, its scrolling takes the offer away.
+  await waitFor(() => {
+    document.getSelection()!.selectAllChildren(list);
+    fireEvent.pointerUp(list);
+    const buttons = screen.queryAllByRole('button', { name: /^Quote/ });
+    expect(buttons.map(({ textContent }) => textContent).join(', ')).toBe(offered);
+  });
 });
