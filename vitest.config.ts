@@ -27,8 +27,6 @@ export default defineConfig({
         test: {
           name: 'unit',
           environment: 'node',
-          // A process reads its modules once, and runs each file in a context of its own: half the time.
-          pool: 'vmForks',
           include: ['src/**/*.test.ts', 'test/box/**/*.test.ts'],
           sequence: { groupOrder: 0 },
         },
@@ -38,7 +36,6 @@ export default defineConfig({
         test: {
           name: 'views',
           environment: 'happy-dom',
-          pool: 'vmForks',
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['test/support/setup.ts', 'test/support/setup-views.ts'],
           sequence: { groupOrder: 0 },
