@@ -1,5 +1,6 @@
 /** Names a chat's window after what is talked about: when its first turn has ended, and then every fifth. */
 import { boxApi } from '../foundation/api.ts';
+import { renameWindow } from '../foundation/change-sessions.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { resolveSessionOwner } from '../rules/place.ts';
 import type { ChatParts } from './chat-parts.ts';
@@ -70,15 +71,9 @@ export class AutoRename {
       known || (await boxApi().opencodeGenerateTitle({ directory, instruction, sessionId })),
     );
     // By now the window may be closed or cleared, and its number another conversation's.
-    const { projects, refresh } = useStore.getState();
-    const owner = resolveSessionOwner(projects, sessionId);
+    const owner = resolveSessionOwner(useStore.getState().projects, sessionId);
     if (!newName || !owner) return false;
-    await boxApi().tmuxRenameWindow({
-      sessionName: owner.project,
-      windowIndex: owner.window,
-      newName,
-    });
-    await refresh();
+    await renameWindow(owner, newName);
     return true;
   }
 }

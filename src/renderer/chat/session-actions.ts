@@ -4,11 +4,13 @@ import { createStore } from 'zustand/vanilla';
 import type { CloseRequest, DirtyWorktreeQuestion } from '../../shared/box-calls.ts';
 import { boxApi } from '../foundation/api.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
+import { carryOutStep } from '../foundation/carry-out.ts';
+import { closeSession, forkSession } from '../foundation/change-sessions.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../foundation/kit/notes.tsx';
 import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { failureText, isUnknownChannelError } from '../rules/failures.ts';
-import { type Place, resolveSessionOwner, windowAt } from '../rules/place.ts';
+import { type Place, windowAt } from '../rules/place.ts';
 import type { ChatParts } from './chat-parts.ts';
 import { loadSession } from './handoff/records.ts';
 import { createHandoff } from './handoff/requests.ts';
@@ -53,25 +55,30 @@ export class SessionActions {
   /** With a text for it, the copy comes to the front and has that in its composer. */
   fork = (seedText?: string): Promise<string | null> =>
     this.attempt(async () => {
-      const { sessionId, cwd, place } = this;
-      if (!place) return;
-      const stamp = Date.now().toString(36).slice(-4);
+      if (!this.place) return;
       const land = beginLanding();
-      const { newSessionId, projects } = await boxApi().opencodeForkSession({
-        sessionId,
-        sessionName: place.project,
-        windowName: `fork-${place.window}-${stamp}`,
-        cwd,
-      });
-      const store = useStore.getState();
-      await store.refresh();
+      const fork = await forkSession(this.sessionId, this.place, this.cwd);
       if (seedText === undefined) return;
-      store.setSeedPrompt(newSessionId, seedText);
-      const owner = resolveSessionOwner(projects, newSessionId);
-      if (owner) land(owner);
+      useStore.getState().setSeedPrompt(fork.sessionId, seedText);
+      if (fork.place) land(fork.place);
     });
 
-  compact = (): Promise<string | null> => this.attempt(() => boxApi().opencodeCompactSession(this.sessionId));
+  /** When the box's answer is lost, it is told by its first frame. */
+  compact = (): Promise<string | null> =>
+    this.attempt(async () => {
+      let hasBegun = false;
+      const stop = this.parts.stream.store.subscribe(({ compactionState }) => {
+        hasBegun ||= compactionState?.phase === 'running';
+      });
+      try {
+        await carryOutStep(() => boxApi().opencodeCompactSession(this.sessionId), {
+          reload: async () => hasBegun || null,
+          isDone: () => true,
+        });
+      } finally {
+        stop();
+      }
+    });
 
   /** Its card comes to the transcript's tail. */
   handOff = (trigger: 'user' | 'button', goal?: string): Promise<string | null> =>
@@ -103,24 +110,15 @@ export class SessionActions {
       if (!place) return;
       if (boxCapability('sessions-close-1') === false) throw new Error(UPDATE_BOX_NOTE_TEXT);
       this.dismissQuestion();
-      const store = useStore.getState();
-      const owned = windowAt(store.projects, place)?.window;
-      const reply = await boxApi().sessionsClose({
+      const owned = windowAt(useStore.getState().projects, place)?.window;
+      const question = await closeSession({
         project: place.project,
         windowIndex: place.window,
         deleteConversation: true,
         dirtyWorktree,
         expect: { opencodeSessionId: sessionId, worktreePath: shownPath ?? owned?.worktreePath ?? null },
       });
-      if (!reply.ok) {
-        if (!reply.needsConfirm) throw new Error(reply.error);
-        this.store.setState({ dirtyWorktree: reply.needsConfirm });
-        return;
-      }
-      await store.refresh();
-      store.leaveClosed(place);
-      if (reply.notice) store.pushAppToast({ tone: 'info', message: reply.notice });
-      for (const message of reply.warnings ?? []) store.pushAppToast({ tone: 'error', message });
+      if (question) this.store.setState({ dirtyWorktree: question });
     });
 
   dismissQuestion = (): void => this.store.setState({ dirtyWorktree: null });

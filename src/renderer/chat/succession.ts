@@ -1,5 +1,7 @@
 /** A window that gets a fresh session, from here or from another device, keeps what the user had in the old one. */
+
 import { moveWriting, writingAt } from '../composer/writing.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
@@ -9,9 +11,9 @@ import { leaveWords } from './cards/written-answers.ts';
 import { clearCarry } from './handoff/carry.ts';
 
 /** The sessions that this page has asked to clear. Their model choice is read late: a clear may fail, and they go on. */
-const clearing = new Map<string, () => SessionModelChoice>();
+const clearing = ofBox(new Map<string, () => SessionModelChoice>());
 /** Where each session's things have gone. The box's reply and its list both tell of it, in any order. */
-const successors = new Map<string, string>();
+const successors = ofBox(new Map<string, string>());
 
 export const expectSuccessor = (sessionId: string, choice: () => SessionModelChoice): void =>
   void clearing.set(sessionId, choice);

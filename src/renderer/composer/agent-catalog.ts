@@ -1,8 +1,10 @@
 /** The chat engine's agents: one list for the whole page, read again when it may have changed. */
+
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { AgentInfo } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { onLineBack, useSubscriptions } from '../foundation/subscriptions.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 
@@ -13,7 +15,7 @@ export interface AgentCatalogSnapshot {
 
 const STALE_MS = 10_000;
 
-const useCatalog = create<AgentCatalogSnapshot>(() => ({ agents: null }));
+const useCatalog = ofBox(create<AgentCatalogSnapshot>(() => ({ agents: null })));
 let readAt = 0;
 
 /** Reads the list now, however fresh it is. */

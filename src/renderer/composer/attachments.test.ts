@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { useStore } from '../foundation/store/store.ts';
+import { tellBoxLeft } from '../foundation/box-left.ts';
 import { attachmentOf, upload } from './attachments.ts';
 
 test.each([
@@ -40,7 +40,7 @@ test('what is on its way to a box ends when the box is left, and what waits for 
   const uploads = Array.from({ length: 5 }, (_, i) =>
     upload('shop', { id: `${i}`, filename: 'a.txt' }, new Blob(), ''),
   );
-  useStore.setState(({ boxSeq }) => ({ boxSeq: boxSeq + 1 }));
+  tellBoxLeft();
   await Promise.all(uploads);
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, true, true, true, true]);
 });

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import type { InstalledApi } from '../../shared/api.ts';
 import type { Message } from '../../shared/transcript.ts';
+import { tellBoxLeft } from '../foundation/box-left.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { appendPromptHistory } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -62,7 +63,7 @@ beforeEach(() => {
   replacePageStorage(memoryStorage());
   vi.clearAllMocks();
   // Forgets what was written.
-  useStore.setState(({ boxSeq }) => ({ boxSeq: boxSeq + 1 }));
+  tellBoxLeft();
 });
 
 test('a letter draws nothing above the composer', async () => {

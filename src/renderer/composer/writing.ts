@@ -3,7 +3,7 @@
  * A chat's key is its session's id. Nothing of this is stored.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { onBoxLeft } from '../foundation/box-left.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';
 import type { AgentMention } from './typeahead.ts';
 
@@ -18,9 +18,7 @@ export type WritingPlace = StoreApi<Writing>;
 
 export const NO_WRITING: Writing = { input: '', agentMentions: [], attachments: [] };
 
-const places = new Map<string, WritingPlace>();
-
-onBoxLeft(() => places.clear());
+const places = ofBox(new Map<string, WritingPlace>());
 
 export function writingAt(key: string): WritingPlace {
   if (!places.has(key))

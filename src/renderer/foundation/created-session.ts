@@ -1,9 +1,11 @@
 /** A session that the box has just made. */
+
 import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import { isUnanswered, messageOf } from '../rules/failures.ts';
 import { type PlaceOrProject, sessionOwners } from '../rules/place.ts';
 import { boxApi } from './api.ts';
+import { ofBox } from './box-left.ts';
 import { useStore } from './store/store.ts';
 
 export interface Created extends PlaceOrProject {
@@ -34,10 +36,10 @@ export interface Wanted {
 }
 
 /** Those that a creation has led to. */
-const taken = new Set<string | null>();
+const taken = ofBox(new Set<string | null>());
 
 /** Creations that the box has yet to answer. */
-const awaited = new Set<Promise<unknown>>();
+const awaited = ofBox(new Set<Promise<unknown>>());
 
 /** Whoever else has made it for a prompt has sent that by now. */
 const isUntouched = (sessionId: string): Promise<boolean> =>

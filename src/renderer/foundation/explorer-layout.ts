@@ -1,6 +1,8 @@
 /** How each session's file explorer is laid out, which outlives the page, and what it shows, which doesn't. */
+
 import { useSyncExternalStore } from 'react';
 import { isFiniteNum, isObj } from '../rules/values.ts';
+import { ofBox } from './box-left.ts';
 import { createChange } from './change.ts';
 import { readJson, writeJson } from './page-storage.ts';
 
@@ -72,7 +74,7 @@ function parseLayout(stored: unknown): ExplorerLayout {
   };
 }
 
-const sessions = new Map<string, ExplorerSession>();
+const sessions = ofBox(new Map<string, ExplorerSession>());
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 /** As the explorer's panel last measured itself. */
 const explorerWidths = new Map<string, number>();

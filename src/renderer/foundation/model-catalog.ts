@@ -1,4 +1,5 @@
 /** The chat engine's models and its default one: read once for the whole page, and again when they may have changed. */
+
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { ProviderModel } from '../../shared/chat.ts';
@@ -6,6 +7,7 @@ import type { ModelRef } from '../../shared/config.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { isNonEmptyText } from '../rules/values.ts';
 import { installedApi } from './api.ts';
+import { ofBox } from './box-left.ts';
 
 interface ModelCatalogSnapshot {
   /** Null until a first read has succeeded. */
@@ -16,7 +18,7 @@ interface ModelCatalogSnapshot {
 /** Whoever starts to read the list when it is older than this has it read again. */
 const STALE_MS = 5 * 60_000;
 
-const useCatalog = create<ModelCatalogSnapshot>(() => ({ models: null, defaultModel: null }));
+const useCatalog = ofBox(create<ModelCatalogSnapshot>(() => ({ models: null, defaultModel: null })));
 let fetchedAt = 0;
 
 export const isModel = (model: ProviderModel | null): boolean =>

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { onBoxLeft } from './box-left.ts';
+import { ofBox } from './box-left.ts';
 
 export interface RowTurns {
   /** The rows that have an action running. */
@@ -9,8 +9,7 @@ export interface RowTurns {
 }
 
 const NONE: ReadonlySet<string> = new Set();
-const useBusyRows = create<Record<string, ReadonlySet<string>>>(() => ({}));
-onBoxLeft(() => useBusyRows.setState({}, true));
+const useBusyRows = ofBox(create<Record<string, ReadonlySet<string>>>(() => ({})));
 
 /**
  * For a list whose rows each wait for themselves: an action that gets no answer holds up no other row. Whoever leaves and

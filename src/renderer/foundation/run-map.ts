@@ -3,12 +3,14 @@
  * fetched messages and in live frames, in any order, and across reconnects and box restarts. Kept here,
  * one map per chat session, are the newest that still hold.
  */
+
 import { useSyncExternalStore } from 'react';
 import type { MessageQuery } from '../../shared/box-calls.ts';
 import type { Message, RunRef, RunView } from '../../shared/transcript.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
 import { boxApi } from './api.ts';
+import { ofBox } from './box-left.ts';
 import { createChange } from './change.ts';
 import type { RunEpoch } from './store/state.ts';
 import { useStore } from './store/store.ts';
@@ -122,11 +124,11 @@ const applyRunRebuild = (map: RunMap, retired: readonly string[], gen: number): 
   minGen: Math.max(map.minGen, gen),
 });
 
-const maps = new Map<string, RunMap>();
+const maps = ofBox(new Map<string, RunMap>());
 /** By session: the runs that live frames of the current epoch have named. */
-const liveIds = new Map<string, Set<string>>();
+const liveIds = ofBox(new Map<string, Set<string>>());
 /** Sessions whose outdated transcript is being fetched again. */
-const staleRetried = new Set<string>();
+const staleRetried = ofBox(new Set<string>());
 const { subscribe, notify } = createChange();
 
 export const getRunMap = (sessionId: string): RunMap => maps.get(sessionId) ?? emptyRunMap;

@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
+import { tellBoxLeft } from './box-left.ts';
 import { useRead } from './use-read.ts';
 
 type Options = Parameters<typeof useRead>[2];
@@ -138,7 +139,7 @@ test('a remembered answer shows at once, but not for another box', async () => {
   await answer(0, 'A');
   first.unmount();
   expect([mount('a', { remember: true }).shown(), asked.length]).toEqual(['A', 2]);
-  installFake();
+  tellBoxLeft();
   expect(mount('a', { remember: true }).shown()).toBe('loading');
 });
 

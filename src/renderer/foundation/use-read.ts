@@ -1,4 +1,5 @@
 /** The one way for a view to show what the box holds. */
+
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import type { InstalledApi } from '../../shared/api.ts';
@@ -7,6 +8,7 @@ import { messageOf } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { installedApi, useApiGeneration } from './api.ts';
+import { ofBox } from './box-left.ts';
 import { laterInSight } from './in-sight.ts';
 import { onLineBack, type Stops } from './subscriptions.ts';
 
@@ -47,14 +49,8 @@ export interface Read<T> extends Shown<T> {
   reload: () => Promise<T | null>;
 }
 
-/** By API object: another one may lead to another box. */
-const remembered = new WeakMap<InstalledApi, Map<string, unknown>>();
-
-function memory(): Map<string, unknown> {
-  const api = installedApi();
-  if (!remembered.has(api)) remembered.set(api, new Map());
-  return remembered.get(api)!;
-}
+/** The last answers of keys that are remembered. */
+const remembered = ofBox(new Map<string, unknown>());
 
 /** The reads of one key. Of several, the one that was asked last counts. */
 class Reader<T> {
@@ -78,7 +74,7 @@ class Reader<T> {
     asks: boolean,
     private readonly memoryKey: string | null,
   ) {
-    const data = memoryKey === null ? null : ((memory().get(memoryKey) ?? null) as T | null);
+    const data = memoryKey === null ? null : ((remembered.get(memoryKey) ?? null) as T | null);
     this.store = createStore<Shown<T>>(() => ({ data, loading: asks && data === null, error: null }));
   }
 
@@ -152,7 +148,7 @@ class Reader<T> {
     const held = this.store.getState();
     const next = { ...held, ...outcome, loading: false };
     if (held.loading || next.data !== held.data || next.error !== held.error) this.store.setState(next);
-    if (this.memoryKey !== null) memory().set(this.memoryKey, next.data);
+    if (this.memoryKey !== null) remembered.set(this.memoryKey, next.data);
     this.endWaiting(next.error === null ? next.data : null);
     if (this.outdated) void this.reload();
     else this.planNext();

@@ -5,11 +5,9 @@
  */
 import { useCallback, useMemo } from 'react';
 import { create } from 'zustand';
-import { onBoxLeft } from './box-left.ts';
+import { ofBox } from './box-left.ts';
 
-const useTexts = create<Readonly<Record<string, unknown>>>(() => ({}));
-
-onBoxLeft(() => useTexts.setState({}, true));
+const useTexts = ofBox(create<Readonly<Record<string, unknown>>>(() => ({})));
 
 export interface Writing<T> {
   /** What was written, else what stands there untouched. */

@@ -1,8 +1,10 @@
 /** The models to pick from: in the box's groups, or by provider until it has told them, or if it can't. */
+
 import { useEffect, useMemo } from 'react';
 import { create } from 'zustand';
 import type { ModelsPickerResult, ProviderModel } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { isUnknownChannelError } from '../rules/failures.ts';
 import { type ModelGroups, modelKey } from '../rules/models.ts';
 import { sharedRead } from '../rules/shared-read.ts';
@@ -76,7 +78,7 @@ function readPicker(answer: ModelsPickerResult | null): ModelsPickerResult | nul
 }
 
 /** The box's latest answer, for every menu of the page. */
-const useAnswer = create<{ picker?: ModelsPickerResult | null; unsupported?: boolean }>(() => ({}));
+const useAnswer = ofBox(create<{ picker?: ModelsPickerResult | null; unsupported?: boolean }>(() => ({})));
 
 const picker = sharedRead(async () => {
   const { modelsPicker } = installedApi();

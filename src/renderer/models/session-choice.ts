@@ -1,8 +1,10 @@
 /** Which model a chat session uses: the box keeps a named one, this device whether the router picks. */
+
 import { useEffect, useMemo } from 'react';
 import { create } from 'zustand';
 import type { ModelSelection } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { readText, writeText } from '../foundation/page-storage.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { modelRefIn, type SessionModelChoice } from '../rules/models.ts';
@@ -12,7 +14,7 @@ import { isNonEmptyText, recordOf } from '../rules/values.ts';
 type Selections = Readonly<Record<string, ModelSelection>>;
 
 /** What the box keeps, by session. */
-const useSelections = create<Selections>(() => ({}));
+const useSelections = ofBox(create<Selections>(() => ({})));
 
 /** What a record names, or null when it names no whole model. */
 export function sessionSelectionFromRecord(record: unknown): ModelSelection | null {

@@ -2,8 +2,10 @@
  * How far a draft's session has come. It outlives the screen: the first project on a box draws the whole window anew,
  * and the user may look at another session meanwhile.
  */
+
 import { createStore } from 'zustand/vanilla';
 import type { Worktree } from '../files/folder-paths.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { creationFailureText } from '../foundation/created-session.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
@@ -88,7 +90,7 @@ export class DraftStart {
 }
 
 /** By draft id. They stay, since a draft that was discarded while it was being sent may come back. */
-const starts = new Map<string, DraftStart>();
+const starts = ofBox(new Map<string, DraftStart>());
 
 export function startOf(draftId: string): DraftStart {
   const start = starts.get(draftId) ?? new DraftStart(draftId);

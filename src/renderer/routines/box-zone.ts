@@ -1,10 +1,8 @@
 /** The box's time zone, in which it fires every schedule. The summary names it, which the window always keeps. */
 import { create } from 'zustand';
-import { onBoxLeft } from '../foundation/box-left.ts';
+import { ofBox } from '../foundation/box-left.ts';
 
-const useZone = create<{ zone?: string }>(() => ({}));
-
-onBoxLeft(() => useZone.setState({ zone: undefined }));
+const useZone = ofBox(create<{ zone?: string }>(() => ({})));
 
 export const tellBoxZone = (zone: string): void => useZone.setState({ zone });
 

@@ -2,9 +2,11 @@
  * What the session in front shows, asked for at the start while the chat's code is still on its way. Nobody hears
  * the box's frames yet, so the answer only stands in until the chat's own reads have landed.
  */
+
 import type { BoxReply } from '../../shared/box-calls.ts';
 import type { Message } from '../../shared/transcript.ts';
 import { boxApi } from '../foundation/api.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { opencodeMessagesTracked } from '../foundation/run-map.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from './transcript-fetch.ts';
 
@@ -17,7 +19,7 @@ export interface FirstSight {
   questions: BoxReply<'opencode:questions'>;
 }
 
-const asked = new Map<string, Promise<FirstSight | null>>();
+const asked = ofBox(new Map<string, Promise<FirstSight | null>>());
 
 export function askFirstSight(sessionId: string): void {
   const sight = Promise.all([

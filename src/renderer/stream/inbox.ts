@@ -2,11 +2,13 @@
  * What waits for a busy agent. The box sends it whole each time, in frames and in replies, and either may have
  * been overtaken by the other: only the newest shows.
  */
+
 import type { InboxItem, InboxSnapshot } from '../../shared/chat.ts';
+import { ofBox } from '../foundation/box-left.ts';
 import { isFiniteNum, isNonEmptyText, isObj, recordOf } from '../rules/values.ts';
 
 /** Epochs that another one has followed, in whichever session: what they say is over. */
-const retiredEpochs = new Set<string>();
+const retiredEpochs = ofBox(new Set<string>());
 
 function parseInboxSnapshot(raw: unknown): InboxSnapshot | null {
   const { epoch, rev, items } = recordOf(raw);

@@ -4,7 +4,7 @@ import type { ModelSelection, PromptOptions, QuestionRequest } from '../../../sh
 import type { ModelRef } from '../../../shared/config.ts';
 import { sendPrompt } from '../../composer/send-prompt.ts';
 import { NO_WRITING } from '../../composer/writing.ts';
-import { boxApi } from '../../foundation/api.ts';
+import { startJob } from '../../foundation/start-job.ts';
 import { takeWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
 import type { ChatParts } from '../chat-parts.ts';
@@ -61,13 +61,12 @@ export class PlanActions {
     this.act('delegate', async () => {
       const { stream, transcript, composer } = this.parts;
       try {
-        const reply = await boxApi().delegateStart({
+        await startJob({
           prompt: promptToBuild(question, feedback),
           sessionID: transcript.sessionId,
           directory: composer.config.cwd,
           ...(model && { model: { providerID: model.providerID, modelID: model.modelID } }),
         });
-        if (reply?.ok !== true) stream.setSendError(reply?.error || "Couldn't start the background job.");
       } catch (error) {
         stream.setSendError(failureText(error));
       }

@@ -6,7 +6,7 @@ import { useEffect } from 'react';
 import type { ComposerController } from '../../composer/controller.ts';
 import { appendBelow, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { onBoxLeft } from '../../foundation/box-left.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { takeWriting, writtenAt } from '../../foundation/writing.ts';
 import { questionsIn, type SessionStream } from '../../stream/session-stream.ts';
 
@@ -25,10 +25,10 @@ const takeWords = (requestId: string): string => {
 };
 
 /** Those that were answered here. What becomes of their words is known when the answer has ended. */
-const answered = new Set<string>();
+const answered = ofBox(new Set<string>());
 
 /** When the answers that are on their way were given, by request. */
-export const underWay = new Map<string, number>();
+export const underWay = ofBox(new Map<string, number>());
 
 export const noteAnswered = (requestId: string): void => void answered.add(requestId);
 
@@ -39,8 +39,7 @@ const heirs = new WeakMap<SessionStream, (requestId: string) => void>();
 export const handOnWords = (stream: SessionStream, requestId: string): void => heirs.get(stream)?.(requestId);
 
 /** By session: the requests that its chat last showed, and those whose words are still here. */
-const shown = new Map<string, readonly string[]>();
-onBoxLeft(() => shown.clear());
+const shown = ofBox(new Map<string, readonly string[]>());
 
 const writtenIn = (sessionId: string): readonly string[] =>
   (shown.get(sessionId) ?? []).filter(id => writtenAt(answerPlace(id)) !== undefined);

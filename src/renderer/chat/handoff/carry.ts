@@ -1,5 +1,7 @@
 /** What waits for a successor's composer. It is stored, so that a page that closes in mid-switch loses no word. */
+
 import { appendBelow } from '../../composer/writing.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { readJson, readText, writeJson, writeText } from '../../foundation/page-storage.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { isFiniteNum, isObj, numOrNull, recordOf, recordsIn, textIn } from '../../rules/values.ts';
@@ -16,8 +18,8 @@ const carryKey = (sessionId: string) => `brelo:handoff:carry:${sessionId}`;
 const draftLoadedKey = (sessionId: string) => `brelo:handoff:draft-loaded:${sessionId}`;
 
 /** These serve the page where storage fails. */
-const entries = new Map<string, CarryEntry>();
-const loadedDrafts = new Map<string, number>();
+const entries = ofBox(new Map<string, CarryEntry>());
+const loadedDrafts = ofBox(new Map<string, number>());
 
 export function readEntry(sessionId: string): CarryEntry | null {
   const entry = entries.get(sessionId) ?? readJson(carryKey(sessionId));

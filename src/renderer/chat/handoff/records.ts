@@ -1,8 +1,10 @@
 /** The page's mirror of the box's handoffs, kept current for as long as somebody shows one. */
+
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { HandoffEvent, HandoffRecord, HandoffSessionInfo } from '../../../shared/handoff.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { onPageEvent } from '../../foundation/page-events.ts';
 import type { Stops } from '../../foundation/subscriptions.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -28,7 +30,9 @@ interface HandoffFields {
   sessions: ReadonlyMap<string, SessionEntry>;
 }
 
-export const useHandoffStore = create<HandoffFields>(() => ({ records: new Map(), sessions: new Map() }));
+export const useHandoffStore = ofBox(
+  create<HandoffFields>(() => ({ records: new Map(), sessions: new Map() })),
+);
 
 const LOADING = { status: 'loading' } as const;
 const NO_INFO: HandoffSessionInfo = { records: [], links: null, continuation: null };
@@ -52,10 +56,10 @@ export function applyRecord(incoming: HandoffRecord): void {
 export const patchSessionInfo = (sessionId: string, patch: Partial<HandoffSessionInfo>): void =>
   setSession(sessionId, { status: 'ready', info: { ...NO_INFO, ...keptInfo(sessionId), ...patch } });
 
-const recordLoads = new Map<string, Promise<void>>();
-const sessionLoads = new Map<string, Promise<HandoffSessionInfo | null>>();
+const recordLoads = ofBox(new Map<string, Promise<void>>());
+const sessionLoads = ofBox(new Map<string, Promise<HandoffSessionInfo | null>>());
 /** Asked for again while their load was under way, which may have missed the change. */
-const staleSessions = new Set<string>();
+const staleSessions = ofBox(new Set<string>());
 
 function sharedLoad<T>(loads: Map<string, Promise<T>>, id: string, load: (id: string) => Promise<T>) {
   const running = loads.get(id) ?? load(id).finally(() => loads.delete(id));

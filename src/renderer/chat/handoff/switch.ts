@@ -1,6 +1,8 @@
 /** A window goes on with the session that has replaced its own. */
+
 import type { HandoffEvent } from '../../../shared/handoff.ts';
 import { writingAt } from '../../composer/writing.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
 import { resolveSessionOwner } from '../../rules/place.ts';
@@ -13,7 +15,7 @@ import { copySessionPrefs } from './session-prefs.ts';
 const SWITCH_FAILED = 'This conversation was handed off to a new session, but the switch failed';
 
 /** The box's event, the page's own word after a start and the session's link all tell of the same handoff. */
-const claimed = new Set<string>();
+const claimed = ofBox(new Set<string>());
 
 const claimSwitch = (id: string): boolean => !claimed.has(id) && Boolean(claimed.add(id));
 const releaseSwitch = (id: string): void => void claimed.delete(id);

@@ -2,10 +2,12 @@
  * A message whose call got no answer may have arrived or not. The box is asked until it tells, whatever becomes of
  * the panel that sent it.
  */
+
 import { create } from 'zustand';
 import type { InboxItem } from '../../../shared/chat.ts';
 import type { Message } from '../../../shared/transcript.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { onLineBack } from '../../foundation/subscriptions.ts';
 import { isAuthError, isUnanswered } from '../../rules/failures.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript-fetch.ts';
@@ -23,9 +25,9 @@ const LONGEST_PAUSE_MS = 15_000;
 const MAX_REFUSALS = 3;
 
 /** The rows that stand for such messages meanwhile. */
-export const useUnanswered = create<{ rows: readonly (PendingMessage & { sessionId: string })[] }>(() => ({
-  rows: [],
-}));
+export const useUnanswered = ofBox(
+  create<{ rows: readonly (PendingMessage & { sessionId: string })[] }>(() => ({ rows: [] })),
+);
 
 async function isOnBox(sessionId: string, trace: Trace): Promise<boolean> {
   // In the order in which a message passes them, so that it can't slip through between the two.

@@ -1,8 +1,9 @@
 /** Carries out the option that the user chose on a suggestion. */
 import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { onBoxLeft } from '../../foundation/box-left.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
+import { startJob } from '../../foundation/start-job.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
 import { attempt } from '../attempt.ts';
@@ -30,12 +31,8 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
       if (!isNonEmptyText(prompt) || !isNonEmptyText(sessionID) || !isNonEmptyText(directory)) {
         return refused('start-job needs prompt, sessionID and directory payload');
       }
-      return api.delegateStart({
-        prompt,
-        sessionID,
-        directory,
-        model: modelIn(payload.model),
-      });
+      await startJob({ prompt, sessionID, directory, model: modelIn(payload.model) });
+      return { ok: true };
     }
     case 'record-decision': {
       const { statement } = payload;
@@ -67,29 +64,18 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
   }
 }
 
-/** What shows, once an answer was lost, that an option was carried out all the same. */
+/** What shows, once an answer was lost, that an option was carried out all the same. A job looks after itself. */
 function traceOf({ label, action: { type, payload } }: CardOption) {
-  if (type === 'queue-tonight') {
-    const name = textIn(payload.name) || label;
-    return {
-      reload: async () => (await boxApi().ctoTonightGet()).tasks.map(task => task.name),
-      isDone: (names: string[]) => names.includes(name),
-    };
-  }
-  if (type !== 'start-job') return {};
-  const known = new Set(Object.keys(useStore.getState().jobs));
+  if (type !== 'queue-tonight') return {};
+  const name = textIn(payload.name) || label;
   return {
-    reload: async () =>
-      (await boxApi().delegateList())
-        .filter(job => job.parentSessionID === payload.sessionID && !known.has(job.id))
-        .map(({ id }) => id),
-    isDone: (begun: string[]) => begun.length > 0,
+    reload: async () => (await boxApi().ctoTonightGet()).tasks.map(task => task.name),
+    isDone: (names: string[]) => names.includes(name),
   };
 }
 
 /** Options whose card is still there, because the box hasn't heard the verdict: chosen again, they aren't repeated. */
-const carriedOut = new Set<string>();
-onBoxLeft(() => carriedOut.clear());
+const carriedOut = ofBox(new Set<string>());
 
 /** Returns whether it was done; if not, that is told. `readCards` shows whether the box has heard the verdict. */
 export async function acceptSuggestion(

@@ -1,7 +1,9 @@
 /** What the page holds by a window's place or a project's name goes along when that changes, and ends with it. */
+
 import type { Project } from '../../../shared/workspace.ts';
 import { type Place, parsePinId, resolveSessionOwner, samePlace, windowPinId } from '../../rules/place.ts';
 import { renamedProjects, type WindowChange, windowChanges } from '../../rules/window-changes.ts';
+import { ofBox } from '../box-left.ts';
 import { loadCollapsed, saveCollapsed } from '../folded-projects.ts';
 import {
   moveHistories,
@@ -21,7 +23,7 @@ function placeNow(changes: WindowChange[], place: Place): Place | null {
 }
 
 /** Prompts of chats that the last list lacked, by session: a busy box may leave one out, and name it in the next. */
-const lostHistories = new Map<string, string>();
+const lostHistories = ofBox(new Map<string, string>());
 
 function restoreHistories(projects: Project[]): void {
   for (const [session, text] of lostHistories) {

@@ -1,6 +1,7 @@
 import type { AppConfig } from '../../../shared/config.ts';
 import { isFiniteNum, isObj } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
+import { tellBoxLeft } from '../box-left.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
 import { forgetTypedWords } from '../preferences.ts';
 import { mirrorOf } from './config-mirror.ts';
@@ -109,6 +110,7 @@ export const createSync: Slice<
       forgetTypedWords();
       forgetSnapshot();
       set(({ theme, boxSeq }) => ({ ...withoutBox(theme), boxSeq: boxSeq + 1 }));
+      tellBoxLeft();
     },
 
     applyProjects(list) {

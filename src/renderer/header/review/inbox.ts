@@ -1,16 +1,14 @@
 /** The work that waits on the forge, and the ways to take it up. An action that can't be done throws the reason. */
 import type { ForgeInboxItem } from '../../../shared/forge.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
-import { carryOutStep } from '../../foundation/carry-out.ts';
 import { createSession, creationFailureText } from '../../foundation/created-session.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
 import { beginLanding } from '../../foundation/landing.ts';
+import { startJob } from '../../foundation/start-job.ts';
 import { activeSession } from '../../foundation/store/selectors.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { windowAt } from '../../rules/place.ts';
-import { orOverdue } from '../../rules/shared-read.ts';
 import { listOf, strOrNull, textIn } from '../../rules/values.ts';
-import { carriedOut } from '../forge/carried-out.ts';
 
 export async function loadInbox(): Promise<{ items: ForgeInboxItem[]; problem?: string }> {
   if (!installedApi().forgeInbox) return { items: [], problem: "Inbox isn't available here yet." };
@@ -86,16 +84,5 @@ export async function delegateInBackground(item: ForgeInboxItem): Promise<void> 
   const sessionID = active && windowAt(state.projects, active)?.window.opencodeSessionId;
   if (!sessionID)
     throw new Error('Open a chat session first — a background job nests under its parent session.');
-  const known = state.jobs;
-  await carryOutStep(
-    async () =>
-      carriedOut(
-        await boxApi().delegateStart({ prompt: item.seed ?? item.title, sessionID, directory }),
-        "Couldn't start the background job.",
-      ),
-    {
-      reload: () => orOverdue(boxApi().delegateList()),
-      isDone: jobs => listOf(jobs).some(job => job.parentSessionID === sessionID && !known[job.id]),
-    },
-  );
+  await startJob({ prompt: item.seed ?? item.title, sessionID, directory });
 }

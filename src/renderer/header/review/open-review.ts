@@ -13,7 +13,7 @@ import type {
   ReviewVerdict,
 } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { onBoxLeft } from '../../foundation/box-left.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -345,8 +345,7 @@ export class OpenReview {
 }
 
 /** By pull request and chat. */
-const reviews = new Map<string, OpenReview>();
-onBoxLeft(() => reviews.clear());
+const reviews = ofBox(new Map<string, OpenReview>());
 
 export function reviewOf(target: ReviewTarget, sessionId: string | undefined): OpenReview {
   const key = `${targetKeyOf(target)} ${sessionId}`;

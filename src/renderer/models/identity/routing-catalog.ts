@@ -1,8 +1,10 @@
 /** The page's one copy of the public catalogue, with its index. */
+
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { CatalogueEntry } from '../../../shared/catalogue.ts';
 import { installedApi } from '../../foundation/api.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { sharedRead } from '../../rules/shared-read.ts';
 import { listOf } from '../../rules/values.ts';
 import { createModelIndex, type ModelIndex } from './model-index.ts';
@@ -16,7 +18,7 @@ export interface RoutingCatalog {
 
 const STALE_MS = 6 * 3_600_000;
 
-const useCatalog = create<RoutingCatalog>(() => ({ supported: false, entries: [], matcher: null }));
+const useCatalog = ofBox(create<RoutingCatalog>(() => ({ supported: false, entries: [], matcher: null })));
 let fetchedAt = 0;
 
 const catalog = sharedRead(async () => {

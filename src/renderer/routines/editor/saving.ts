@@ -3,7 +3,7 @@
 import { flushSync } from 'react-dom';
 import type { Routine, RoutineInput } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { onBoxLeft } from '../../foundation/box-left.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { isUnanswered } from '../../rules/failures.ts';
@@ -46,8 +46,7 @@ interface LostMaking {
 }
 
 /** By the place where the routine is written, since its dialog may be closed and opened again meanwhile. */
-const lostMakings = new Map<string, LostMaking>();
-onBoxLeft(() => lostMakings.clear());
+const lostMakings = ofBox(new Map<string, LostMaking>());
 
 /** What is written there from now on is another routine. */
 export const forgetMaking = (place: string): void => void lostMakings.delete(place);

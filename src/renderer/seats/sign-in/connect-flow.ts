@@ -1,4 +1,5 @@
 /** Connecting a provider for the first time, in whichever way the box says that it is done. */
+
 import type {
   ProviderAuthReply,
   ProviderAuthRequest,
@@ -6,6 +7,7 @@ import type {
 } from '../../../shared/accounts.ts';
 import { killPty } from '../../files/terminal/pty-queue.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { createChange } from '../../foundation/change.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
@@ -74,7 +76,7 @@ interface PendingLogin {
 export const providersOnline = createChange();
 
 /** The box knows a device sign-in only by its provider: a cancel would hit the one that was started last. */
-const lastStarts = new Map<string, Step>();
+const lastStarts = ofBox(new Map<string, Step>());
 
 export class ConnectFlow extends Flow<ConnectPhase> {
   private isLeft = false;

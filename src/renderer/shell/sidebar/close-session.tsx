@@ -4,15 +4,15 @@ import { useCallback, useEffect, useState } from 'react';
 import type { BoxReply, CloseRequest, DirtyWorktreeQuestion } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
+import { closeSession } from '../../foundation/change-sessions.ts';
 import { ConfirmModal } from '../../foundation/kit/late-confirm.ts';
 import { UPDATE_BOX_NOTE_TEXT } from '../../foundation/kit/notes.tsx';
 import { late } from '../../foundation/late.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { isUnknownChannelError, messageOf, refusalIn } from '../../rules/failures.ts';
+import { isUnknownChannelError } from '../../rules/failures.ts';
 import { type PlaceOrProject, windowAt } from '../../rules/place.ts';
-import { isNonEmptyText, listOf } from '../../rules/values.ts';
-import { showError, showFailure, showInfo } from './notices.ts';
+import { showFailure, showInfo } from './notices.ts';
 
 const DirtyWorktreeDialog = late(() =>
   import('../../chat/dirty-worktree.tsx').then(code => code.DirtyWorktreeDialog),
@@ -74,16 +74,8 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
     const expect = closing.expect && ask ? { ...closing.expect, worktreePath: ask.path } : closing.expect;
     setClosing(null);
     try {
-      const reply = await boxApi().sessionsClose({ project, windowIndex: window, expect, dirtyWorktree });
-      if (reply?.ok === false) {
-        if (reply.needsConfirm) setClosing({ project, window, expect, ask: reply.needsConfirm });
-        else showError(messageOf(refusalIn(reply)));
-        return;
-      }
-      await useStore.getState().refresh();
-      useStore.getState().leaveClosed({ project, window });
-      if (reply?.notice) showInfo(reply.notice);
-      listOf(reply?.warnings).filter(isNonEmptyText).forEach(showError);
+      const question = await closeSession({ project, windowIndex: window, expect, dirtyWorktree });
+      if (question) setClosing({ project, window, expect, ask: question });
     } catch (error) {
       showCloseError(error);
     }

@@ -1,6 +1,6 @@
 /** Renaming a project or a window in its row. */
 import { useCallback, useRef, useState } from 'react';
-import { boxApi } from '../../foundation/api.ts';
+import { renameProject, renameWindow } from '../../foundation/change-sessions.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { type PlaceOrProject, resolveSessionOwner, windowAt } from '../../rules/place.ts';
 import { showFailure } from './notices.ts';
@@ -40,10 +40,8 @@ export function useRename() {
     if (name && name !== target.old) {
       const { project, window } = place;
       try {
-        if (window === undefined)
-          await boxApi().tmuxRenameSession({ oldName: project, newName: name, returnName: true });
-        else await boxApi().tmuxRenameWindow({ sessionName: project, windowIndex: window, newName: name });
-        await useStore.getState().refresh();
+        if (window === undefined) await renameProject(project, name);
+        else await renameWindow({ project, window }, name);
       } catch (error) {
         sent.current = null;
         return showFailure(error);

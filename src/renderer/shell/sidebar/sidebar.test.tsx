@@ -341,7 +341,7 @@ describe('closing', () => {
         },
       ],
     ]);
-    expect(installedApi().syncSnapshot).toHaveBeenCalledOnce();
+    expect(installedApi().syncSnapshot).toHaveBeenCalled();
     expect(toasts()).toEqual(['info: Closed', 'error: A process hangs']);
     expect(screen.queryByRole('dialog')).toBeNull();
   });

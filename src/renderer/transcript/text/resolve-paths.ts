@@ -1,8 +1,10 @@
 /** Asks the box which of the many paths in a transcript are there: in few calls, and again when files have changed. */
+
 import { createContext, useEffect } from 'react';
 import { create } from 'zustand';
 import type { ResolvedPath } from '../../../shared/box-calls.ts';
 import { installedApi } from '../../foundation/api.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import type { ExplorerOpenRequest } from '../../foundation/page-events.ts';
 import { isNonEmptyText, listOf } from '../../rules/values.ts';
 import { getFileGeneration, useFileGeneration } from '../../stream/file-generation.ts';
@@ -24,7 +26,7 @@ export interface FoundPath {
 }
 
 /** Oldest first. `found` is null for what isn't there, and the same object for as long as the box says the same. */
-const answers = new Map<string, { found: FoundPath | null; generation: number }>();
+const answers = ofBox(new Map<string, { found: FoundPath | null; generation: number }>());
 /** Changes when answers have come, so that the views that use it are drawn again. */
 const useAnswers = create(() => ({}));
 
@@ -105,7 +107,7 @@ async function askBox(base: string, batch: Wish[]): Promise<Map<string, Resolved
   }
 }
 
-const queues = new Map<string, SessionQueue>();
+const queues = ofBox(new Map<string, SessionQueue>());
 
 function queueOf(sessionId: string): SessionQueue {
   if (!queues.has(sessionId)) queues.set(sessionId, new SessionQueue(sessionId));

@@ -1,6 +1,7 @@
 import { motion } from 'motion/react';
 import { memo, useCallback, useState } from 'react';
 import { create } from 'zustand';
+import { ofBox } from '../../foundation/box-left.ts';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { MESSAGE_IN_ENTER } from '../../foundation/kit/motion.ts';
@@ -16,7 +17,7 @@ const TOOL_DETAILS_UPDATE_NOTE = 'Update your box to see tool details';
  * The open groups, for as long as the page lives: rows come and go as the transcript scrolls, and a group moves
  * from the working line into its message when the turn ends.
  */
-const useExpanded = create<ReadonlySet<string>>(() => new Set());
+const useExpanded = ofBox(create<ReadonlySet<string>>(() => new Set()));
 
 export function setGroupExpanded(id: string, open: boolean): void {
   const expanded = new Set(useExpanded.getState());
@@ -35,7 +36,7 @@ export function useGroupExpanded(id: string | undefined): [open: boolean, toggle
 }
 
 /** Calls whose cards are first drawn open. */
-export const openAtFirst = new Set<string>();
+export const openAtFirst = ofBox(new Set<string>());
 
 interface ToolActivityListProps {
   group: ToolGroup;

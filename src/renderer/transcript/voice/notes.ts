@@ -2,7 +2,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { VoiceNote } from '../../../shared/box-services.ts';
 import type { Message } from '../../../shared/transcript.ts';
-import { onBoxLeft } from '../../foundation/box-left.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { concatUserMessageText } from '../../rules/parts.ts';
 
 /** A note on its way. With `error` it waits for the user's Retry. */
@@ -19,9 +19,7 @@ export interface SessionNotes {
   pending: PendingVoiceNote[];
 }
 
-const sessions = new Map<string, StoreApi<SessionNotes>>();
-
-onBoxLeft(() => sessions.clear());
+const sessions = ofBox(new Map<string, StoreApi<SessionNotes>>());
 
 /** Held for as long as the page lives: a note that failed outlasts its chat's panel. */
 export function notesAt(sessionId: string): StoreApi<SessionNotes> {
