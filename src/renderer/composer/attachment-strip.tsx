@@ -81,6 +81,7 @@ function AttachmentChip({ attachment, inSight, onRemove }: AttachmentChipProps) 
     >
       {status === 'uploading' && <Spin size={12} />}
       <span className={styles.name}>{filename}</span>
+      {status === 'error' && errorMsg && <span className={styles.why}>{errorMsg}</span>}
       <button
         type="button"
         title="Remove"

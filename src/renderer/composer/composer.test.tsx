@@ -185,7 +185,7 @@ test('each file has a chip that tells how its upload went; a removed one never c
   });
   expect(screen.getAllByRole('listitem').map(chip => [chip.textContent, chip.title])).toEqual([
     ['a.csv', '/up/a.csv'],
-    ['b.png', 'disk full'],
+    ['b.pngdisk full', 'disk full'],
   ]);
   expect(composer.fields.attachments).toMatchObject([
     { status: 'ready', asPathRef: true },

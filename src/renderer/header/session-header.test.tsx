@@ -89,7 +89,7 @@ test('the menu goes round by arrow keys, and a session is deleted only after a y
 
   await user.keyboard('{Enter}');
   const question = screen.getByRole('dialog', { name: 'Delete this session?' });
-  expect(question.textContent).toContain('“infra” and its tmux window will be killed');
+  expect(question.textContent).toContain('“infra”, its tmux window and its conversation will be deleted');
   expect(onDelete).not.toHaveBeenCalled();
   await user.click(within(question).getByRole('button', { name: 'Delete session' }));
   expect(onDelete).toHaveBeenCalledOnce();

@@ -161,7 +161,7 @@ export function SessionHeader(props: SessionHeaderProps) {
       <ConfirmModal
         open={asking === 'delete'}
         title="Delete this session?"
-        body={`“${breadcrumb?.window || breadcrumb?.project || 'this session'}” and its tmux window will be killed on the server. This can't be undone.`}
+        body={`“${breadcrumb?.window || breadcrumb?.project || 'this session'}”, its tmux window and its conversation will be deleted on the server. This can't be undone.`}
         confirmLabel="Delete session"
         onConfirm={confirm(props.onDelete)}
         onCancel={() => setAsking(null)}

@@ -108,7 +108,7 @@ const Confirm = () => (
   <ConfirmModal
     open
     title="Delete this session?"
-    body="“Deploy billing service” and its tmux window will be killed on the server. This can’t be undone."
+    body="“Deploy billing service”, its tmux window and its conversation will be deleted on the server. This can’t be undone."
     confirmLabel="Delete session"
     onConfirm={stay}
     onCancel={stay}

@@ -208,6 +208,15 @@ const SectionHeader = ({ title, count }: { title: string; count: string }) => (
   </h3>
 );
 
+/** From this length on the box may have cut the text that surrounds a hit, wherever that was. */
+const CUT_FROM = 30;
+
+export function withoutHalfWord(text: string, at: 'start' | 'end'): string {
+  if (text.length < CUT_FROM) return text;
+  if (at === 'end') return /[\p{L}\p{N}]$/u.test(text) ? text.replace(/\s+\S*$/, '…') : text;
+  return /^[\p{Ll}\p{N}]/u.test(text) ? text.replace(/^\S*\s+/, '…') : text;
+}
+
 interface HitRowProps {
   hit: SearchHit;
   selected: boolean;
@@ -223,9 +232,9 @@ function HitRow({ hit: { role, pre, match, post, timeCreated }, ...row }: HitRow
         {isUser ? '›' : '✳'}
       </i>
       <span className={styles.snippet}>
-        {pre}
+        {withoutHalfWord(pre, 'start')}
         <mark>{match}</mark>
-        {post}
+        {withoutHalfWord(post, 'end')}
       </span>
       <small>{isUser ? 'you' : 'assistant'}</small>
       {isFiniteNum(timeCreated) && <time>{formatAge(nowMs() - timeCreated)}</time>}

@@ -50,6 +50,7 @@ export function SessionRow({
         selected && (child ? styles.selectedChild : ROW_SELECTED),
         className,
       )}
+      aria-description={status.title}
       {...row}
     >
       <i className={classes(styles.dot, styles[status.variant])} title={status.title} aria-hidden="true" />

@@ -190,6 +190,7 @@ export const MessageRow = memo(function MessageRow({
       data-role={role}
       data-opens-with={hasEmbeds ? undefined : blocks[0]?.kind}
     >
+      <span className={styles.speaker}>{role === 'user' ? 'You' : 'Agent'}</span>
       {time && <time className={styles.stamp}>{formatClockTime(time.created)}</time>}
       {role === 'user' ? (
         <UserRow message={message} command={command} entering={entering} />

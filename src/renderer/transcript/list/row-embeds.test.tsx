@@ -11,19 +11,19 @@ const begun = new Map([['m', applyMediaEvent(null, { action: 'begin', handle: 'h
 const widget = (url: string) => new Map([['m', applyWidgetEvent(null, { action: 'show', url })]]);
 
 test.each<[string, CanonicalMediaEntry[], Partial<LiveEmbeds>, RegExp]>([
-  ['nothing but a picture still has a row', [stored], {}, /^ImageStored/],
+  ['nothing but a picture still has a row', [stored], {}, /^AgentImageStored/],
   ["a picture that another row shows live isn't doubled", [stored], { handles }, /^$/],
   [
     'six pictures in the making are four tiles',
     [],
     { media: begun, handles },
-    /^Image1234\+2 moreGenerating image/,
+    /^AgentImage1234\+2 moreGenerating image/,
   ],
   [
     "the waiting ends though the box's word of it was lost",
     [stored],
     { media: begun, handles },
-    /^ImageStored(?!.*Generating)/,
+    /^AgentImageStored(?!.*Generating)/,
   ],
   [
     "a widget that isn't on the web gets no frame",

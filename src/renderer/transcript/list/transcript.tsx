@@ -55,6 +55,14 @@ const NO_MESSAGES: Message[] = [];
 /** The list sets `outline: none` on itself, which would hide where the keyboard's focus is. */
 const KEEPS_FOCUS_RING = { outline: undefined };
 
+/** Three clicks select a paragraph up to the start of what follows, whose empty lines would be copied along. */
+function leaveNextBlock(): void {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+  const endsAtStart = range?.endOffset === 0 && selection?.focusNode === range.endContainer;
+  if (endsAtStart && !range.collapsed) selection?.modify('extend', 'backward', 'character');
+}
+
 /** Rounded heights would move the page by a pixel whenever rows are drawn or let go. */
 const exactHeight = (row: HTMLElement): number => row.getBoundingClientRect().height;
 
@@ -209,7 +217,7 @@ function TranscriptView({
     if (edition !== '0.0') scroll.toTail();
   }, [scroll, edition]);
   return (
-    <div className={styles.transcript}>
+    <div className={styles.transcript} onCopy={leaveNextBlock}>
       <ErrorBoundary data={[messages, todos, progress]}>
         {!isEmpty && (
           <Virtuoso

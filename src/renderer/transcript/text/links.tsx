@@ -24,9 +24,12 @@ export const Linkified = memo(function Linkified({ text, schemeless, paths }: Li
         {piece.text}
       </ExternalLink>
     ) : (
-      <PathCandidate key={index} to={piece} mono>
-        {piece.raw}
-      </PathCandidate>
+      // Or the first signs of a path would stand behind it in a text from right to left.
+      <bdi key={index} dir="ltr">
+        <PathCandidate to={piece} mono>
+          {piece.raw}
+        </PathCandidate>
+      </bdi>
     );
   });
 });
