@@ -127,7 +127,7 @@ export function busyCto({ state }: BoxCore, blocked: ChatSession) {
       'Four sessions are still called "new session".',
       option('Turn it on', 'config-change', {
         patch: { autoRenameSessions: true },
-        diff: '+ autoRenameSessions: true',
+        diff: 'Better names, nothing else.',
       }),
     ),
     suggestion(

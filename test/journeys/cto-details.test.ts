@@ -28,6 +28,10 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await expect.poll(() => enabled.isChecked()).toBe(false);
 
   const tau = page.getByLabel('Autonomy threshold tau');
+  box.fail('config:update', 'disk full', 1);
+  await tau.fill('0.95');
+  await tau.press('Enter');
+  await shown('Not saved: the bar is still at 0.7.');
   await tau.fill('0.736');
   await tau.press('Enter');
   await expect.poll(() => box.state.config.ctoAutonomyThreshold).toBe(0.74);
@@ -103,7 +107,7 @@ test('a Tab through the autonomy bar leaves what another device has set', async 
   expect(box.state.config.ctoAutonomyThreshold).toBe(0.95);
 });
 
-test('house rules outlast their refusal, and only a pause that the box took shows', async () => {
+test('house rules outlast their refusal and spare those of another device, and only a pause that the box took shows', async () => {
   const { page, box } = client;
   const rules = page.getByLabel('CTO house rules');
   box.fail('config:update', 'read-only disk', 1);
@@ -115,6 +119,16 @@ test('house rules outlast their refusal, and only a pause that the box took show
   await rules.focus();
   await rules.blur();
   await expect.poll(() => box.state.config.ctoHouseRules).toBe('Name the environment.');
+
+  // Another device changes them, too.
+  await rules.fill('Name the environment and the branch.');
+  box.state.config = { ...box.state.config, ctoHouseRules: 'Be brief.' };
+  box.core.configChanged();
+  await shown('The rules have changed since you began');
+  await rules.blur();
+  await press('Discard mine');
+  await expect.poll(() => rules.inputValue()).toBe('Be brief.');
+  expect(box.state.config.ctoHouseRules).toBe('Be brief.');
 
   box.fail('POST /api/cto/pause', 'a job holds the lock', 1);
   await press('Pause now');

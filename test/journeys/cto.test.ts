@@ -70,7 +70,10 @@ test('everything that waits is answered, until nothing needs the user', async ()
   const options = ['Run the plan', 'Start a job', 'Record the decision', 'Queue for tonight', 'Turn it on'];
   for (const label of options) {
     await press(label);
-    if (label === 'Turn it on') await press('Apply');
+    if (label === 'Turn it on') {
+      await see('"autoRenameSessions": true');
+      await press('Apply');
+    }
     await button(label).waitFor({ state: 'detached' });
   }
   expect(sent('delegate:start')).toMatchObject([{ prompt: 'Quarantine the checkout test' }]);
@@ -147,7 +150,7 @@ test('nothing is done twice, or to the row that moved up', async () => {
 });
 
 test('lost answers repeat nothing, quick moves add up, and each look shows how things stand', async () => {
-  const { box, desk, button, press, see, gone, sent } = await openDashboard();
+  const { box, page, desk, button, press, see, gone, sent } = await openDashboard();
   const lose = (channel: Parameters<typeof box.intercept>[0]) =>
     box.intercept(channel, (_, answer) => answer().then(() => null));
   const jobs = () => sent('delegate:start').length;
@@ -200,8 +203,46 @@ test('lost answers repeat nothing, quick moves add up, and each look shows how t
     status: 'failed',
     detail: 'No space.',
   });
+  // It opens with the last look's cards, and the first suggestion has gone since: the next one takes its place.
+  const [first] = desk.cards.filter(({ variant }) => variant === 'decision');
+  const payload = { ...(sent('delegate:start')[0] as object), prompt: 'Sort the imports' };
+  const options = [{ label: 'Start a job', action: { type: 'start-job', payload } }];
+  desk.cards = desk.cards.filter(card => card !== first);
+  desk.cards.push({ ...first, id: 'imports', title: 'Sort the imports', options });
+  const reading = box.hold('GET /api/cto/cards');
   await press('Dashboard');
+  await button('Record the decision').hover();
+  const { x, y } = (await button('Record the decision').boundingBox())!;
+  // What a click would hit in the moment in which it goes.
+  const hit = page.evaluate(
+    ([left, top]) =>
+      new Promise(end => {
+        new MutationObserver((_, watch) => {
+          if (document.body.textContent.includes('Record the decision')) return;
+          watch.disconnect();
+          end(document.elementFromPoint(left!, top!)?.closest('button')?.textContent);
+        }).observe(document.body, { subtree: true, childList: true });
+      }),
+    [x + 10, y + 10],
+  );
+  // By its answer the page is watching.
+  await page.title();
+  reading.end();
+  expect(await hit).toBeUndefined();
   await see('Rebuild the search index');
+
+  // The request never reaches the box, where the same chat has an older job.
+  const before = jobs();
+  const losing = box.intercept('delegate:start', async () => null);
+  await press('Start a job');
+  await see("Couldn't apply “Start a job”: No connection to your box");
+  losing();
+  // Another device has taken it up, and nobody has told this one.
+  desk.cards = desk.cards.filter(({ id }) => id !== 'imports');
+  await press('Start a job');
+  await see("Couldn't apply “Start a job”: the suggestion is no longer there");
+  await gone('Sort the imports');
+  expect(jobs()).toBe(before + 1);
 });
 
 test('a box without the CTO gets one sentence, and is not asked again and again', async () => {

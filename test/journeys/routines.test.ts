@@ -203,10 +203,11 @@ test('a double click takes away one webhook, schedule or unread report, and not 
   expect(callsOf('routines:mark-read')).toHaveLength(marked + 1);
 });
 
-test("typed words outlast a look elsewhere, a save undoes nobody else's change, and a lost answer makes no second chat", async () => {
+test("typed words outlast a look elsewhere, and no choices do; a save undoes nobody else's change, and a lost answer makes no second chat", async () => {
   const { page, box } = window;
   const [id, name] = ['c3d4e5f6', 'Crash report sweep'];
   const prompt = field('What should it do each time?');
+  const access = (title: string) => page.getByRole('radio', { name: title });
   const lookElsewhere = async () => {
     await page.keyboard.press('Control+1');
     await section('Your routines').or(text('About this routine')).waitFor({ state: 'detached' });
@@ -220,9 +221,14 @@ test("typed words outlast a look elsewhere, a save undoes nobody else's change, 
   await button('Open Routines').click();
   await button('New routine').click();
   await field('Name').fill('Watch the queue');
+  await access('Make changes').click();
   await lookElsewhere();
   await button('New routine').click();
   expect(await field('Name').inputValue()).toBe('Watch the queue');
+  expect(await access('Read and report').isChecked()).toBe(true);
+  await button('Start afresh').click();
+  expect(await field('Name').inputValue()).toBe('');
+  await field('Name').fill('Watch the queue');
   await button('Cancel').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await button('New routine').click();
@@ -234,6 +240,8 @@ test("typed words outlast a look elsewhere, a save undoes nobody else's change, 
   await field('Memory').fill('Ignore the beta.');
   await button('Edit').click();
   await prompt.fill('Look at the crashes of the beta, too.');
+  await button('Hourly').click();
+  await access('Make changes').click();
   await lookElsewhere();
   await openAbout();
   box.state.routines.memory.set(id, 'The beta crashes on start.');
@@ -262,6 +270,7 @@ test("typed words outlast a look elsewhere, a save undoes nobody else's change, 
     prompt: 'Look at the crashes of the beta, too.',
     cron: '15 6 * * *',
     notify: 'always',
+    access: 'read',
   });
 
   await button('New session each run').click();

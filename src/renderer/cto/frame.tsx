@@ -1,5 +1,5 @@
 /** What the dashboard and the pages behind it stand in, and their sections. */
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, type Ref, useEffect, useRef } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { Eyebrow } from '../foundation/kit/eyebrow.tsx';
@@ -11,11 +11,12 @@ interface FrameProps {
   bar: ReactNode;
   /** Of the column. */
   className?: string;
+  columnRef?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
 
 /** Its first heading takes the focus: the button that led here has gone, and the keyboard's place with it. */
-export function Frame({ bar, className, children }: FrameProps) {
+export function Frame({ bar, className, columnRef, children }: FrameProps) {
   const root = useRef<HTMLDivElement>(null);
   useEffect(() => root.current?.querySelector('h2')?.focus({ preventScroll: true }), []);
   return (
@@ -25,7 +26,9 @@ export function Frame({ bar, className, children }: FrameProps) {
         {bar}
       </div>
       <div className={styles.scroller}>
-        <div className={classes(styles.measure, className)}>{children}</div>
+        <div ref={columnRef} className={classes(styles.measure, className)}>
+          {children}
+        </div>
       </div>
     </div>
   );

@@ -2,17 +2,16 @@
  * Five-field cron expressions as the box reads them: digits only, 7 is Sunday too, and where both day fields are
  * restricted either may match. The box fires them in its own time zone; without a zone they are read in this machine's.
  */
-import { ordinal, twoDigits } from '../rules/format.ts';
-import { calendarDaysFrom, clockHM, DAY_MS, DOW_SHORT, MON_SHORT, shortDay, timeOfDay } from './dates.ts';
+import { DAY_MS } from './dates.ts';
 
-const MINUTE_MS = 60_000;
+export const MINUTE_MS = 60_000;
 const HORIZON_MS = 366 * DAY_MS;
 
-type Fields = [minute: string, hour: string, dom: string, month: string, dow: string];
+export type CronFields = [minute: string, hour: string, dom: string, month: string, dow: string];
 
-export function cronFields(cron: string): Fields | null {
+export function cronFields(cron: string): CronFields | null {
   const fields = cron.trim().split(/\s+/);
-  return fields.length === 5 ? (fields as Fields) : null;
+  return fields.length === 5 ? (fields as CronFields) : null;
 }
 
 type Allowed = ReadonlySet<number> | 'any';
@@ -111,55 +110,4 @@ export function nextCronRun(cron: string, start: number, zone?: string): number 
     time += skip * MINUTE_MS;
   }
   return null;
-}
-
-const isDigits = (text: string): boolean => /^\d+$/.test(text);
-/** The step of a field that is nothing else. One that doesn't divide the whole begins anew with it: no steady "every". */
-function stepOf(field: string, whole: number): number | null {
-  const step = /^\*\/(\d+)$/.exec(field);
-  return step && whole % Number(step[1]) === 0 ? Number(step[1]) : null;
-}
-
-function dayLabel(dow: string): string | undefined {
-  if (dow === '1-5') return 'weekdays';
-  if (['0,6', '6,0', '0,7'].includes(dow)) return 'weekends';
-  return isDigits(dow) ? DOW_SHORT[Number(dow) % 7] : undefined;
-}
-
-function phraseOf([minute, hour, dom, month, dow]: Fields, recurring: boolean): string | undefined {
-  if (month !== '*') return undefined;
-  const everyDay = dom === '*' && dow === '*';
-  const minutes = stepOf(minute, 60);
-  if (everyDay && hour === '*' && minutes) return `every ${minutes} min`;
-  if (!isDigits(minute)) return undefined;
-  if (everyDay && hour === '*') return minute === '0' ? 'hourly' : `hourly at :${twoDigits(minute)}`;
-  const hours = stepOf(hour, 24);
-  if (everyDay && hours) return `every ${hours}h`;
-  if (!isDigits(hour)) return undefined;
-  const time = timeOfDay(hour, minute);
-  if (everyDay) return recurring ? `daily ${time}` : `once at ${time}`;
-  if (dom === '*' && dayLabel(dow)) return `${dayLabel(dow)} ${time}`;
-  return dow === '*' && isDigits(dom) ? `monthly on the ${dom}${ordinal(Number(dom))} at ${time}` : undefined;
-}
-
-/** A short phrase, or the expression itself where there is none for it. */
-export function describeCron(cron: string, recurring = true): string {
-  const fields = cronFields(cron);
-  return (fields && phraseOf(fields, recurring)) || cron.trim() || '(invalid)';
-}
-
-/** "in 4m", "tomorrow 09:00", by this machine's clock; empty for an expression that never fires. */
-export function describeNextRun(cron: string, start: number, zone?: string): string {
-  const next = nextCronRun(cron, start, zone);
-  if (next === null) return '';
-  const minutes = Math.round((next - start) / MINUTE_MS);
-  if (minutes < 1) return 'in <1m';
-  if (minutes < 60) return `in ${minutes}m`;
-  if (minutes < 360) return `in ${Math.floor(minutes / 60)}h${minutes % 60 ? ` ${minutes % 60}m` : ''}`;
-  const time = clockHM(next).padStart(5, '0');
-  const days = calendarDaysFrom(start, next);
-  if (days <= 1) return `${days === 1 ? 'tomorrow' : 'today'} ${time}`;
-  if (next - start < 7 * DAY_MS) return `${shortDay(next)} ${time}`;
-  const date = new Date(next);
-  return `${MON_SHORT[date.getMonth()]} ${date.getDate()} ${time}`;
 }

@@ -9,6 +9,7 @@ import { runDetailIn } from './answers.ts';
 import { ownTimeZone } from './dates.ts';
 import { type MoveRequest, MoveToChatModal } from './editor/move-dialog.tsx';
 import { RoutineEditor } from './editor/routine-editor.tsx';
+import { NEW_ROUTINE, settleMaking } from './editor/saving.ts';
 import { useDialogRequest } from './editor/use-dialog-request.ts';
 import type { RunChat } from './in-chat/binding.ts';
 import { PageLine, RoutinesPage } from './pages/frame.tsx';
@@ -65,7 +66,10 @@ export function RoutinesRoot({ view, setView, summary, renderChat }: RoutinesRoo
             onOpenRoutine={openRoutine}
             onOpenFinding={openFinding}
             onAnswer={openTranscript}
-            onNew={() => editor.show({ routine: null })}
+            onNew={() => {
+              settleMaking(NEW_ROUTINE, summary.data?.routines ?? []);
+              editor.show({ routine: null });
+            }}
           />
         )}
         {view.page === 'routine' && (

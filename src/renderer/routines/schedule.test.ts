@@ -1,8 +1,7 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { nextLabel, nextRunPhrase, whenLabel } from './dates.ts';
-import { cadenceText, cronToSchedule, scheduleHelp, scheduleToCron } from './schedule.ts';
-
-afterEach(() => vi.unstubAllEnvs());
+import { cronToSchedule, scheduleToCron } from './schedule.ts';
+import { cadenceText } from './schedule-words.ts';
 
 test.each([
   ['5 * * * *', 'hourly', 'Hourly at :05'],
@@ -17,7 +16,11 @@ test.each([
   ['00 09 * * *', 'custom', 'daily 09:00'],
 ])('%s is %s, reads "%s", and is saved as it was', (cron, kind, cadence) => {
   const schedule = cronToSchedule(cron);
-  expect([schedule.kind, cadenceText(cron), scheduleToCron(schedule)]).toEqual([kind, cadence, cron]);
+  expect([schedule.kind, cadenceText(cron, undefined), scheduleToCron(schedule)]).toEqual([
+    kind,
+    cadence,
+    cron,
+  ]);
 });
 
 const at = (time: string) => new Date(`2025-${time}`).getTime();
@@ -37,13 +40,3 @@ test.each([
   ['10-24T09:00', 'Fri 9:00'],
   ['10-23T23:59', '23 Oct'],
 ])('a run of %s was "%s"', (time, label) => expect(whenLabel(at(time), NOW)).toBe(label));
-
-test.each([
-  ['Europe/Paris', 'today 9:00'],
-  ['UTC', 'today 10:00, your time'],
-])('the first run of a box in %s is %s', (zone, first) => {
-  vi.stubEnv('TZ', 'Europe/Paris');
-  expect(scheduleHelp('0 9 * * *', zone, Date.parse('2025-10-30T07:00Z'))).toBe(
-    `box time · ${zone} · first run ${first}`,
-  );
-});

@@ -1,7 +1,7 @@
-/** A schedule as people choose it, to and from its cron expression, and in words. */
-import { ordinal, twoDigits } from '../rules/format.ts';
-import { clockIn, cronFields, describeCron, nextCronRun } from './cron.ts';
-import { DOW_PLURAL, DOW_SHORT, nextLabelLong, timeOfDay } from './dates.ts';
+/** A schedule as people choose it, to and from its cron expression. */
+import { twoDigits } from '../rules/format.ts';
+import { cronFields, nextCronRun } from './cron.ts';
+import { DOW_SHORT, timeOfDay } from './dates.ts';
 
 export const SCHEDULE_KINDS = [
   { value: 'hourly', label: 'Hourly' },
@@ -92,40 +92,9 @@ export function scheduleError(
   return nextCronRun(cron, now) === null ? 'That cron never fires' : null;
 }
 
-const weeklyText = (days: number[]): string =>
-  days.length === 1
-    ? DOW_PLURAL[days[0]!]!
-    : WEEK_DAYS.flatMap(({ day, label }) => (days.includes(day) ? [label] : [])).join(', ');
-
-/** "Weekdays · 9:00" or "Weekdays at 9:00" */
-export function cadenceText(cron: string, style: 'dot' | 'at' = 'dot'): string {
-  const { kind, minute, hour, days, dom } = cronToSchedule(cron);
-  if (kind === 'custom') return describeCron(cron);
-  if (kind === 'hourly') return minute === 0 ? 'Hourly' : `Hourly at :${twoDigits(minute)}`;
-  const which = {
-    daily: 'Daily',
-    weekdays: 'Weekdays',
-    weekly: weeklyText(days),
-    monthly: `Monthly on the ${dom}${ordinal(dom)}`,
-  }[kind];
-  return `${which} ${style === 'dot' ? '·' : 'at'} ${timeOfDay(hour, minute)}`;
-}
-
-export function cadenceTime(cron: string): string {
-  const [minute, hour] = cron.trim().split(/\s+/).map(Number);
-  return Number.isInteger(minute) && Number.isInteger(hour) ? timeOfDay(hour!, minute!) : 'that time';
-}
-
 export function parseTimeInput(text: string): { hour: number; minute: number } | null {
   const match = /^([01]?\d|2[0-3]):([0-5]\d)$/.exec(text.trim());
   return match && { hour: Number(match[1]), minute: Number(match[2]) };
 }
 
 export const formatTimeInput = (hour: number, minute: number): string => timeOfDay(twoDigits(hour), minute);
-
-export function scheduleHelp(cron: string, zone: string, now: number): string {
-  const first = nextCronRun(cron, now, zone);
-  if (first === null) return `box time · ${zone}`;
-  const isOurs = +clockIn(zone, first) === +clockIn(undefined, first);
-  return `box time · ${zone} · first run ${nextLabelLong(first, now)}${isOurs ? '' : ', your time'}`;
-}

@@ -16,9 +16,9 @@ import { late } from '../../foundation/late.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useBoxZone } from '../../routines/box-zone.ts';
-import { describeCron, describeNextRun } from '../../routines/cron.ts';
 import { followupFromJob } from '../../routines/editor/followup.ts';
 import { useDialogRequest } from '../../routines/editor/use-dialog-request.ts';
+import { describeCron, describeNextRun } from '../../routines/schedule-words.ts';
 import { formatMoment } from '../../rules/format.ts';
 import { textIn } from '../../rules/values.ts';
 import { SecretsCard } from '../../secrets/secrets-card.tsx';
@@ -133,7 +133,7 @@ const ScheduledTasksCard = memo(function ScheduledTasksCard({
             <span>{job.label || job.prompt}</span>
           </p>
           <code>
-            {describeCron(cron, job.recurring)}
+            {describeCron(cron, zone, job.recurring)}
             {next && (
               <>
                 {' · '}

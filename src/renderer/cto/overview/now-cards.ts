@@ -1,4 +1,3 @@
-import { useMemo } from 'react';
 import { nowMs } from '../../foundation/clock.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { nowCostLabel, nowRailMeta } from '../cto.ts';
@@ -19,21 +18,16 @@ export function useNowCards(): NowCard[] {
   const projects = useStore(state => state.projects);
   const statuses = useStore(state => state.status);
   const costs = useStore(state => state.sessionCost);
-  return useMemo(
-    () =>
-      projects.flatMap(({ tmuxSession: project, windows }) =>
-        windows.flatMap(({ index, name, opencodeSessionId: sessionId }) => {
-          const status = statuses[project]?.[index];
-          const blocked = BLOCKING.includes(status?.attentionKind);
-          if (!status || !(blocked || status.running)) return [];
-          const elapsed = status.lastMessageAt ? relativeTime(status.lastMessageAt, nowMs()) : null;
-          const step =
-            status.progressLabel ||
-            nowRailMeta(project, nowCostLabel(sessionId && costs[sessionId]), elapsed);
-          const line = blocked ? 'blocked — question above ↑' : step;
-          return { id: sessionId ?? `${project}-${index}`, sessionId, name, blocked, line };
-        }),
-      ),
-    [projects, statuses, costs],
+  return projects.flatMap(({ tmuxSession: project, windows }) =>
+    windows.flatMap(({ index, name, opencodeSessionId: sessionId }) => {
+      const status = statuses[project]?.[index];
+      const blocked = BLOCKING.includes(status?.attentionKind);
+      if (!status || !(blocked || status.running)) return [];
+      const elapsed = status.lastMessageAt ? relativeTime(status.lastMessageAt, nowMs()) : null;
+      const step =
+        status.progressLabel || nowRailMeta(project, nowCostLabel(sessionId && costs[sessionId]), elapsed);
+      const line = blocked ? 'blocked — question above ↑' : step;
+      return { id: sessionId ?? `${project}-${index}`, sessionId, name, blocked, line };
+    }),
   );
 }

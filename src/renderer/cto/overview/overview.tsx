@@ -1,11 +1,12 @@
 /** The dashboard: what needs the user, what goes on, what was done and what is planned. */
 import { Settings } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { FinishedItem, NeedsYouCard } from '../../../shared/cto.ts';
 import { nowMs, useClockTick } from '../../foundation/clock.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
+import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
 import { failureText } from '../../rules/failures.ts';
 import { ChangeBudgetLink } from '../budget/budget-link.tsx';
 import { thriftyBannerText } from '../budget/status-rows.ts';
@@ -44,7 +45,12 @@ interface OverviewProps {
 }
 
 export function Overview(props: OverviewProps) {
-  const { olderBox, busy } = props.data;
+  const { olderBox, busy, cards } = props.data;
+  const column = useRef<HTMLDivElement>(null);
+  // A card or a banner that comes or goes moves the buttons of all others beneath the pointer.
+  const order = [props.state?.dot, ...cards.map(({ id }) => id)].join('\n');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
+  useLayoutEffect(() => keepUnpressed(column.current), [order]);
   const bar = (
     <>
       <h2 tabIndex={-1} className={styles.grow}>
@@ -67,7 +73,7 @@ export function Overview(props: OverviewProps) {
     </>
   );
   return (
-    <Frame bar={bar} className={styles.column}>
+    <Frame bar={bar} className={styles.column} columnRef={column}>
       {olderBox ? (
         <div className={styles.centre}>
           <UpdateBoxNote />
@@ -94,6 +100,13 @@ function Sections({ state, data, ways, onOpenSettings }: OverviewProps) {
 
   // The plan stands at the page's far end, and grows when its tasks have been read.
   const plan = useRef<HTMLUListElement>(null);
+  // Its user's own moves may follow each other quickly; a task that comes or goes moves the rows without them.
+  const queued = tonight.tasks
+    .map(({ id }) => id)
+    .sort()
+    .join('\n');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
+  useLayoutEffect(() => keepUnpressed(plan.current), [queued]);
   async function editPlan() {
     plan.current?.focus();
     await tonight.expand(true);

@@ -16,12 +16,15 @@ const modelIn = (model: unknown) =>
     ? { providerID: textIn(model.providerID) || undefined, modelID: textIn(model.modelID) || undefined }
     : undefined;
 
+/** What is sent is what is shown: the agent's own description of it may say something else. */
+export const configPatchIn = ({ patch }: CardOption['action']['payload']): unknown => patch ?? {};
+
 async function executeSuggestionOption({ label, action: { type, payload } }: CardOption): Promise<CtoReply> {
   const api = boxApi();
   const refs = listOf(payload.refs);
   switch (type) {
     case 'config-change': {
-      const patch = payload.patch ?? {};
+      const patch = configPatchIn(payload);
       if (!isObj(patch)) return refused('config-change needs a patch payload');
       await useStore.getState().saveConfig(patch);
       return { ok: true };
@@ -92,7 +95,13 @@ export async function acceptSuggestion(
   const words = { done: `Applied: ${label}`, unknown: 'unknown error' };
   const key = `${id} ${label}`;
   if (!carriedOut.has(key)) {
-    const carryOutOption = () => executeSuggestionOption(option);
+    const carryOutOption = async () => {
+      // Another device may have taken it up, and the notice of that is still on its way.
+      const held = await readCards();
+      if (!held) throw new Error('no answer from your box');
+      if (!held.cards.some(card => card.id === id)) throw new Error('the suggestion is no longer there');
+      return executeSuggestionOption(option);
+    };
     if (!(await attempt(what, carryOutOption, isPlan ? { unknown: words.unknown } : words, traceOf(option))))
       return false;
   }

@@ -4,12 +4,11 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Modal, Question } from '../../foundation/kit/dialogs.tsx';
 import { signsWrittenOut } from '../../rules/direction-signs.ts';
-import { textIn } from '../../rules/values.ts';
 import { attempt } from '../attempt.ts';
 import { runnableSuggestionOption } from '../cto.ts';
 import styles from '../panel.module.css';
 import { Detail } from './pieces.tsx';
-import { acceptSuggestion } from './run-suggestion.ts';
+import { acceptSuggestion, configPatchIn } from './run-suggestion.ts';
 import { goneFrom, type OverviewData } from './use-overview.ts';
 
 interface SuggestionProps extends Pick<OverviewData, 'decide' | 'refreshCards'> {
@@ -97,7 +96,9 @@ export const SuggestionCard = memo(function SuggestionCard({
             body={
               <div className={styles.stack}>
                 <p>“{title}”</p>
-                <Detail text={signsWrittenOut(textIn(asking.action.payload.diff, '…'))} />
+                <Detail
+                  text={signsWrittenOut(JSON.stringify(configPatchIn(asking.action.payload), null, 2))}
+                />
               </div>
             }
           >

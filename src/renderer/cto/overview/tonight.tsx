@@ -2,6 +2,7 @@ import { ArrowDown, ArrowUp, ChevronDown, ChevronUp, Moon } from 'lucide-react';
 import type { Ref } from 'react';
 import { IconButton, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
+import { failureText } from '../../rules/failures.ts';
 import styles from '../panel.module.css';
 import { ActionButton } from './pieces.tsx';
 import { type OverviewData, TONIGHT } from './use-overview.ts';
@@ -47,7 +48,11 @@ export function TonightSection({
       </li>
       {expanded && (
         <>
-          {!loading && tonight.known && tasks.length === 0 && <li>Nothing queued.</li>}
+          {!loading && tasks.length === 0 && (
+            <li>
+              {tonight.error ? failureText(tonight.error, "Couldn't load the plan") : 'Nothing queued.'}
+            </li>
+          )}
           {tasks.map(({ id, name, prompt, cls }, at) => (
             <li key={id}>
               <small>{at + 1}.</small>

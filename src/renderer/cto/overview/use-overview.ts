@@ -1,50 +1,10 @@
 /** What the overview shows. The panel holds it, so that it is there at once after a look at another view. */
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { InstalledApi } from '../../../shared/api.ts';
 import type { CtoState } from '../../../shared/box-services.ts';
 import type { NeedsYouCard } from '../../../shared/cto.ts';
-import { installedApi } from '../../foundation/api.ts';
-import { useRead } from '../../foundation/use-read.ts';
-import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
-import { digestBusy } from '../cto.ts';
-import { tellFailure } from '../details/telling.ts';
+import { digestBusy, tonightVisible } from '../cto.ts';
+import { isOlderBox, useList } from './use-list.ts';
 import { useTonight } from './use-tonight.ts';
-
-const isOlderBox = (error: unknown): boolean => /\bHTTP 404\b/.test(messageOf(error));
-
-/** A burst of the box's notices leads to one read. */
-const SETTLE_MS = 200;
-
-/** The box tells how many there are of each and not which, so a list is read at each notice, and at each look. */
-function useList<Reply>(
-  label: string,
-  isInSight: boolean,
-  ask: (api: InstalledApi) => Promise<Reply> | undefined,
-) {
-  const isWatched = useRef(isInSight);
-  const read = async () => {
-    try {
-      return (await ask(installedApi())) ?? null;
-    } catch (error) {
-      // A line that is down has its own banner, and these reads go on while nobody looks at them.
-      if (!isOlderBox(error) && !isUnanswered(error))
-        tellFailure(failureText(error, `Couldn't refresh ${label}`));
-      throw error;
-    }
-  };
-  const shown = useRead(label, read, {
-    steady: true,
-    settleMs: SETTLE_MS,
-    changes: (api, changed) => [api.onCtoState?.(() => isWatched.current && changed())],
-  });
-  const { reload } = shown;
-  const isOld = isOlderBox(shown.error);
-  useEffect(() => {
-    if (isInSight && !isWatched.current && !isOld) void reload();
-    isWatched.current = isInSight;
-  }, [isInSight, isOld, reload]);
-  return shown;
-}
 
 /** For a change that takes a card away. */
 export const goneFrom = (reload: OverviewData['refreshCards'], id: string) => ({
@@ -93,7 +53,7 @@ export function useOverview(state: CtoState | null, isInSight: boolean) {
     olderBox: reads.some(({ error }) => isOlderBox(error)),
     busy,
     digestSettled,
-    tonight: useTonight(),
+    tonight: useTonight(isInSight && tonightVisible(state?.tonightCount, state?.tier)),
     ...useDecisions(),
     refreshCards: cards.reload,
     loadOverview: () => Promise.all(reads.map(({ reload }) => reload())),

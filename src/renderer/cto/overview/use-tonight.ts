@@ -1,11 +1,10 @@
 /** Tonight's plan, and the order that the user gives it. */
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
+import type { WindowApi } from '../../../shared/api.ts';
 import type { TonightTask, TonightVerb } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { useRead } from '../../foundation/use-read.ts';
-import { failureText } from '../../rules/failures.ts';
 import { attempt } from '../attempt.ts';
-import { tellFailure } from '../details/telling.ts';
+import { useList } from './use-list.ts';
 
 type Order = readonly string[];
 
@@ -25,31 +24,16 @@ export function moved(ids: Order, id: string, step: 1 | -1): Order | null {
   return neighbour === undefined ? null : ids.with(from, neighbour).with(from + step, id);
 }
 
-const readPlan = () =>
-  boxApi()
-    .ctoTonightGet()
-    .catch(error => {
-      tellFailure(failureText(error, "Couldn't refresh tonight's plan"));
-      throw error;
-    });
+type Plan = Awaited<ReturnType<WindowApi['ctoTonightGet']>>;
 
-type Plan = Awaited<ReturnType<typeof readPlan>>;
-
-/** A burst of the box's notices leads to one read. */
-const SETTLE_MS = 200;
-
-export function useTonight() {
+/** The line over the tasks already tells whether they run. */
+export function useTonight(isLineInSight: boolean) {
   const [expanded, setExpanded] = useState(false);
-  const [known, setKnown] = useState(false);
-  const isOpen = useRef(false);
-  useLayoutEffect(() => {
-    isOpen.current = expanded;
-  });
-  const { data, loading, reload } = useRead(known ? 'cto-tonight' : null, readPlan, {
-    settleMs: SETTLE_MS,
-    // An open list follows the box, or a move would send an order that lacks a new task.
-    changes: (api, changed) => [api.onCtoState?.(() => isOpen.current && changed())],
-  });
+  const [known, setKnown] = useState(isLineInSight);
+  if (isLineInSight && !known) setKnown(true);
+  const { data, loading, error, reload } = useList(known ? "tonight's plan" : null, isLineInSight, api =>
+    api.ctoTonightGet?.(),
+  );
   /** Shows at once, until the box has it. */
   const [order, setOrder] = useState<Order | null>(null);
   const wanted = useRef<Order | null>(null);
@@ -57,7 +41,6 @@ export function useTonight() {
 
   async function expand(open: boolean) {
     setExpanded(open);
-    setKnown(true);
     if (open) await reload();
   }
 
@@ -86,7 +69,7 @@ export function useTonight() {
     tasks,
     expanded,
     loading,
-    known: data !== null,
+    error,
     pinned: Boolean(data?.window?.pinnedOrder.length),
     windowOpen: data?.window?.state === 'open',
     expand,

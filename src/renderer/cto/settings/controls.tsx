@@ -2,6 +2,7 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
 import { RadioCards } from '../../foundation/kit/radio-card.tsx';
@@ -97,21 +98,38 @@ export function Behavior({
   );
 }
 
+const useIsOnItsWay = (key: keyof CtoSettings): boolean =>
+  useStore(state => state.configChanges.some(each => key in each));
+
+const DEFAULT_TAU = 0.7;
+
 function AutonomyBar({ settings, save }: ControlProps) {
+  const held = numOrNull(settings.ctoAutonomyThreshold);
   const [typed, setTyped] = useState<string | null>(null);
-  const text = typed ?? String(numOrNull(settings.ctoAutonomyThreshold) ?? '');
+  const [isWriting, setWriting] = useState(false);
+  const isOnItsWay = useIsOnItsWay('ctoAutonomyThreshold');
+  const text = typed ?? String(held ?? '');
+  const wanted = typedNumber(text);
+  const isSaved = typed === null || (wanted !== null && twoDecimals(wanted) === held);
+  const isUnsaved = !isSaved && !isWriting && !isOnItsWay;
   async function saveTau({ validity }: HTMLInputElement): Promise<void> {
+    setWriting(false);
     // Another device may have set it meanwhile. Letters, which read as nothing, were typed all the same.
     if (typed === null && !validity.badInput) return;
-    const tau = typedNumber(text);
-    if (tau === null || tau < 0 || tau > 1) tellFailure('Autonomy bar must be between 0 and 1.');
-    else if (await save({ ctoAutonomyThreshold: twoDecimals(tau) }))
+    if (wanted === null || wanted < 0 || wanted > 1) tellFailure('Autonomy bar must be between 0 and 1.');
+    else if (await save({ ctoAutonomyThreshold: twoDecimals(wanted) }))
       setTyped(now => (now === text ? null : now));
   }
   return (
     <SettingsRow
       name="Autonomy bar (τ)"
-      help="The CTO acts on its own when its confidence clears this bar (0–1, default 0.7)."
+      help={
+        isUnsaved ? (
+          <ErrorLine message={`Not saved: the bar is still at ${held ?? DEFAULT_TAU}.`} />
+        ) : (
+          `The CTO acts on its own when its confidence clears this bar (0–1, default ${DEFAULT_TAU}).`
+        )
+      }
     >
       <span className={styles.tau}>
         <input
@@ -122,7 +140,10 @@ function AutonomyBar({ settings, save }: ControlProps) {
           className={INPUT_BASE}
           aria-label="Autonomy threshold tau, between 0 and 1"
           value={text}
-          onChange={event => setTyped(event.target.value)}
+          onChange={event => {
+            setWriting(true);
+            setTyped(event.target.value);
+          }}
           onBlur={event => saveTau(event.currentTarget)}
           onKeyDown={event => event.key === 'Enter' && saveTau(event.currentTarget)}
         />
@@ -174,18 +195,27 @@ export function Reporting({ settings, save }: ControlProps) {
   );
 }
 
-/** Rules are sent as the field is left. Those that were left in another way, or refused, wait here. */
+/**
+ * Rules are sent as the field is left. Those that were left in another way, or refused, wait here, and so do those that
+ * would take the place of another device's.
+ */
 function HouseRules({ settings, save }: ControlProps) {
   const saved = textIn(settings.ctoHouseRules);
-  const { value, isChanged, change, forget } = useWriting('CTO house rules', saved);
-  const isOnItsWay = useStore(state => state.configChanges.some(each => 'ctoHouseRules' in each));
+  const writing = useWriting('CTO house rules', { text: saved, from: saved });
+  const { text, from } = writing.value;
+  const isOnItsWay = useIsOnItsWay('ctoHouseRules');
   const [isWriting, setWriting] = useState(false);
+  const [sent, setSent] = useState<string | null>(null);
+  const isOvertaken = ![from, text, sent].includes(saved);
 
-  async function saveHouseRules(): Promise<void> {
+  async function send(): Promise<void> {
+    setSent(text);
+    const isSettled = text === saved ? !isOnItsWay : await save({ ctoHouseRules: text });
+    if (isSettled) writing.forget(writing.value);
+  }
+  function leave(): void {
     setWriting(false);
-    if (!isChanged) return;
-    const isSettled = value === saved ? !isOnItsWay : await save({ ctoHouseRules: value });
-    if (isSettled) forget(value);
+    if (writing.isChanged && !isOvertaken) void send();
   }
 
   return (
@@ -196,14 +226,29 @@ function HouseRules({ settings, save }: ControlProps) {
       ariaLabel="CTO house rules"
       help="Your own standing instructions, applied on top of the style above — they can ask for more or less of something, never remove a guardrail."
       placeholder="e.g. Always name the affected environment."
-      value={value}
+      value={text}
       onFocus={() => setWriting(true)}
-      onChange={event => change(event.target.value)}
-      onBlur={saveHouseRules}
+      onChange={event => writing.change({ text: event.target.value, from })}
+      onBlur={leave}
       footer={
-        value !== saved &&
-        !isWriting &&
-        !isOnItsWay && <ErrorLine message="Not saved. They are sent again when you next leave this field." />
+        isOvertaken ? (
+          <Callout tone="warn" size="note">
+            The rules have changed since you began, and yours aren’t saved.{' '}
+            <button type="button" className={LINK_BTN} onClick={send}>
+              Save mine
+            </button>
+            {' · '}
+            <button type="button" className={LINK_BTN} onClick={() => writing.forget()}>
+              Discard mine
+            </button>
+          </Callout>
+        ) : (
+          text !== saved &&
+          !isWriting &&
+          !isOnItsWay && (
+            <ErrorLine message="Not saved. They are sent again when you next leave this field." />
+          )
+        )
       }
     />
   );

@@ -14,7 +14,8 @@ import { strOrNull, textIn } from '../../rules/values.ts';
 import { useBoxZone } from '../box-zone.ts';
 import { nextCronRun } from '../cron.ts';
 import { clockHM, weekdayOf } from '../dates.ts';
-import { cadenceText } from '../schedule.ts';
+import { OldWords } from '../pieces.tsx';
+import { cadenceText } from '../schedule-words.ts';
 import styles from './dialog.module.css';
 import {
   CheckLine,
@@ -39,7 +40,7 @@ interface Words {
 function useProposal({ id, prompt }: RoutineFollowup, place: string) {
   const writing = useWriting<Words | null>(place, null);
   const [proposed, setProposed] = useState<Words | null>(null);
-  const [asks] = useState(!writing.isChanged);
+  const [asks, ask] = useState(!writing.isChanged);
   useEffect(() => {
     if (!asks) return;
     boxApi()
@@ -56,7 +57,11 @@ function useProposal({ id, prompt }: RoutineFollowup, place: string) {
   }, [id, prompt, asks]);
   const words = writing.value ?? proposed;
   const edit = (patch: Partial<Words>) => words && writing.change({ ...words, ...patch });
-  return { words, edit, writing };
+  const startAfresh = () => {
+    writing.forget();
+    ask(true);
+  };
+  return { words, edit, writing, isOld: !asks && writing.isChanged, startAfresh };
 }
 
 interface ConvertToRoutineModalProps extends SavingResults {
@@ -68,7 +73,7 @@ interface ConvertToRoutineModalProps extends SavingResults {
 export function ConvertToRoutineModal({ open, followup, onClose, ...results }: ConvertToRoutineModalProps) {
   const { id, cron, sessionID, sessionName } = followup;
   const place = `schedule ${id} as a routine`;
-  const { words, edit, writing } = useProposal(followup, place);
+  const { words, edit, writing, isOld, startAfresh } = useProposal(followup, place);
   const [folder, setFolder] = useState(
     () => resolveSessionOwner(useStore.getState().projects, sessionID)?.cwd ?? '',
   );
@@ -96,6 +101,7 @@ export function ConvertToRoutineModal({ open, followup, onClose, ...results }: C
   const isIncomplete = !input.prompt || !input.directory;
   const zone = useBoxZone();
   const next = nextCronRun(cron, nowMs(), zone);
+  const cadence = cadenceText(cron, zone);
   const help =
     words?.rewritten === false ? (
       <span className={styles.warn}>Couldn't rewrite automatically — edit it so it stands alone.</span>
@@ -121,10 +127,11 @@ export function ConvertToRoutineModal({ open, followup, onClose, ...results }: C
       }}
       testRun={{ busy: test.busy, disabled: isIncomplete || save.busy, onClick: () => void test.run(input) }}
     >
+      {isOld && <OldWords onStartAfresh={startAfresh} />}
       <MoveStrip
         icon={MessageSquare}
         name={name}
-        from={`${cadenceText(cron)} · runs inside “${sessionName || 'its chat'}”`}
+        from={`${cadence} · runs inside “${sessionName || 'its chat'}”`}
         to="New session each run"
       />
       <LabelledBlock label="Instructions, rewritten to make sense without the chat" help={help}>
@@ -170,9 +177,9 @@ export function ConvertToRoutineModal({ open, followup, onClose, ...results }: C
           <FolderButton folder={folder} placeholder="Choose…" onChange={setFolder} />
         </LabelledBlock>
         <LabelledBlock label="When">
-          <div className={FIELD_LIKE} title={cadenceText(cron)}>
+          <div className={FIELD_LIKE} title={cadence}>
             <Clock size={14} />
-            <span>{cadenceText(cron)}</span>
+            <span>{cadence}</span>
           </div>
         </LabelledBlock>
         <LabelledBlock label="Allowed to">

@@ -24,6 +24,12 @@ export interface RoutineDraft
   extends ScheduleDraft,
     Pick<Routine, 'name' | 'prompt' | 'icon' | 'directory' | 'model' | 'access' | 'notify' | 'rollUp'> {}
 
+/** What of a draft outlasts its dialog. Rights, times and other choices are made anew in each. */
+export interface RoutineWords extends Partial<Pick<RoutineDraft, 'name' | 'prompt'>> {
+  /** The instructions that stood there when somebody began to change them. */
+  promptBefore?: string;
+}
+
 const scheduleDraft = (schedule: RoutineSchedule): ScheduleDraft => ({
   schedule,
   timeText: formatTimeInput(schedule.hour, schedule.minute),
@@ -101,6 +107,8 @@ export const draftToInput = ({ schedule, timeText: _, ...draft }: RoutineDraft):
   directory: draft.directory.trim(),
   cron: scheduleToCron(schedule),
 });
+
+export const isEmpty = (fields: object): boolean => Object.keys(fields).length === 0;
 
 /** Those fields of `next` that differ from `held`. */
 export const changesTo = <Fields extends object>(held: Fields, next: Partial<Fields>): Partial<Fields> =>

@@ -12,9 +12,10 @@ import { useAction } from '../../foundation/use-action.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
 import { findRoutine, routinesToast, runAction } from '../actions.ts';
+import { useBoxZone } from '../box-zone.ts';
 import { Notice } from '../pieces.tsx';
 import { dotted } from '../runs.ts';
-import { cadenceText, cadenceTime } from '../schedule.ts';
+import { cadenceText, cadenceTime } from '../schedule-words.ts';
 import { isInChat, memoryLineCount } from '../wording.ts';
 import { ChoiceMenu } from './choice-menu.tsx';
 import styles from './dialog.module.css';
@@ -47,6 +48,7 @@ interface MoveToChatModalProps extends MoveRequest {
 
 export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMoved }: MoveToChatModalProps) {
   const projects = useStore(state => state.projects);
+  const zone = useBoxZone();
   const chats = useMemo(() => chatsOf(projects), [projects]);
   const [chosen, choose] = useState<MoveToChatTarget['type'] | null>(null);
   const [pickedId, pick] = useState<string | null>(null);
@@ -94,7 +96,7 @@ export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMo
       <MoveStrip
         icon={CalendarClock}
         name={routine.name}
-        from={dotted(cadenceText(routine.cron), 'new session each run', countOf(runCount, 'run'))}
+        from={dotted(cadenceText(routine.cron, zone), 'new session each run', countOf(runCount, 'run'))}
         to="Inside a chat"
       />
       <LabelledBlock label="Which chat?">
@@ -159,8 +161,8 @@ export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMo
             the chat itself is the memory. The note is kept as it was, in case you move it back.
           </CheckLine>
           <CheckLine>
-            If you're in the middle of something at {cadenceTime(routine.cron)}, the run waits until the chat
-            is idle. It never interrupts you.
+            If you're in the middle of something at {cadenceTime(routine.cron, zone)}, the run waits until the
+            chat is idle. It never interrupts you.
           </CheckLine>
           <CheckLine>
             The {countOf(runCount, 'past run stays', 'past runs stay')} in this routine's history.

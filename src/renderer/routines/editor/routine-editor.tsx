@@ -1,4 +1,4 @@
-/** The dialog that makes a routine or changes one. It lives for one opening; what is written in it, until it is saved. */
+/** The dialog that makes a routine or changes one. It lives for one opening, and words written in it until they are saved. */
 import { NotebookText, Sparkles } from 'lucide-react';
 import { type ChangeEvent, useId, useMemo, useRef, useState } from 'react';
 import type { ModelSelection, ProviderModel } from '../../../shared/chat.ts';
@@ -16,7 +16,7 @@ import { ModelMenu } from '../../models/model-menu.tsx';
 import { isEqual } from '../../rules/keep-same.ts';
 import type { ModelGroups } from '../../rules/models.ts';
 import { listOf } from '../../rules/values.ts';
-import { Notice } from '../pieces.tsx';
+import { Notice, OldWords } from '../pieces.tsx';
 import { modelLabel, NOTIFY_OPTIONS } from '../wording.ts';
 import styles from './dialog.module.css';
 import { FolderButton, LabelledBlock, PickerButton, RoutineModal, SideBySide } from './dialog.tsx';
@@ -27,9 +27,18 @@ import {
   draftFromRoutine,
   draftToInput,
   emptyDraft,
+  isEmpty,
   type RoutineDraft,
+  type RoutineWords,
 } from './draft.ts';
-import { changeRoutine, forgetMaking, makeRoutine, type SavingResults, useSaving } from './saving.ts';
+import {
+  changeRoutine,
+  forgetMaking,
+  makeRoutine,
+  NEW_ROUTINE,
+  type SavingResults,
+  useSaving,
+} from './saving.ts';
 import { WhenBlock } from './when-block.tsx';
 
 const ACCESS_OPTIONS = [
@@ -71,11 +80,23 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
   const routine = useFollowed(given, latest);
   const [empty] = useState(() => emptyDraft(useStore.getState().projects[0]?.defaultCwd));
   const untouched = useMemo(() => (routine ? draftFromRoutine(routine) : empty), [routine, empty]);
-  const place = routine ? `routine ${routine.id}` : 'new routine';
-  const writing = useWriting<Partial<RoutineDraft>>(place, NOTHING);
-  const draft = { ...untouched, ...writing.value };
+  const place = routine ? `routine ${routine.id}` : NEW_ROUTINE;
+  const writing = useWriting<RoutineWords>(place, NOTHING);
+  const { promptBefore, ...written } = writing.value;
+  const words = changesTo<RoutineWords>(untouched, written);
+  const [foundWords, setFoundWords] = useState(!isEmpty(words));
+  const [choices, setChoices] = useState<Partial<RoutineDraft>>(NOTHING);
+  const draft = { ...untouched, ...choices, ...words };
+  const isOvertaken = words.prompt !== undefined && ![promptBefore, words.prompt].includes(untouched.prompt);
   const [touched, setTouched] = useState<readonly CheckedField[]>([]);
-  const set = (patch: Partial<RoutineDraft>) => writing.change(changesTo(untouched, { ...draft, ...patch }));
+  const set = (patch: Partial<RoutineDraft>) => setChoices(changesTo(untouched, { ...choices, ...patch }));
+  function write(patch: RoutineWords): void {
+    if (isEmpty(words)) setFoundWords(false);
+    const next = changesTo<RoutineWords>(untouched, { ...words, ...patch });
+    if (isEmpty(next)) writing.forget();
+    else
+      writing.change({ ...next, promptBefore: words.prompt === undefined ? untouched.prompt : promptBefore });
+  }
   const make = makeRoutine(place, 'create the routine', input => boxApi().routinesCreate(input));
   const { save, test } = useSaving({
     open,
@@ -98,7 +119,7 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
     value: draft[field],
     invalid: shownError(field) !== null,
     onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      set({ [field]: event.target.value }),
+      write({ [field]: event.target.value }),
     onBlur: () => setTouched(held => [...held, field]),
   });
 
@@ -130,13 +151,29 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
         },
       }}
     >
+      {foundWords && !isEmpty(words) && (
+        <OldWords
+          onStartAfresh={() => {
+            writing.forget();
+            forgetMaking(place);
+          }}
+        />
+      )}
       <LabelledBlock label="Name" htmlFor={`${id}-name`} error={shownError('name')}>
         <Field placeholder="Daily analytics digest" autoComplete="off" {...textField('name')} />
       </LabelledBlock>
       <LabelledBlock
         label="What should it do each time?"
         htmlFor={`${id}-prompt`}
-        help="Write it for someone starting fresh each time. Tip: try it once in a normal chat first."
+        help={
+          isOvertaken ? (
+            <span className={styles.warn}>
+              The instructions have changed since you began. Saving puts yours in their place.
+            </span>
+          ) : (
+            'Write it for someone starting fresh each time. Tip: try it once in a normal chat first.'
+          )
+        }
         error={shownError('prompt')}
       >
         <Field multiline rows={4} {...textField('prompt')} />

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
+import { keepWriting, writtenAt } from '../../foundation/writing.ts';
 import { routineIn, summaryIn } from '../answers.ts';
 import { draftFromRoutine, draftToInput } from './draft.ts';
-import { changeRoutine, forgetMaking, makeRoutine } from './saving.ts';
+import { changeRoutine, forgetMaking, makeRoutine, settleMaking } from './saving.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -52,6 +53,27 @@ test('another routine that is written after a lost create leaves that one alone'
   const save = mount('/srv/shop');
   expect(await save('Watch')).toBeNull();
   expect(await save('Mailer', 'Write')).toMatchObject({ id: 'fresh' });
+});
+
+test('a save while the first is still unanswered makes no twin', async () => {
+  const make = vi.fn(() => new Promise<never>(() => {}));
+  installFake({
+    routinesSummary: async () => summaryIn({ routines: [{ ...INPUT, id: 'held' }] }),
+    routinesUpdate: async id => routineIn({ ...INPUT, id }),
+  });
+  const save = () => makeRoutine('here', 'save', make)({ ...INPUT, access: 'read' });
+  void save();
+  expect(await save()).toMatchObject({ id: 'held' });
+  expect(make).toHaveBeenCalledOnce();
+});
+
+test('a lost create whose routine shows later is done, and so are its words', async () => {
+  const save = mount('/srv/shop');
+  keepWriting('here', { name: 'Watch', prompt: 'Look ' });
+  expect(await save('Watch')).toBeNull();
+  settleMaking('here', [routineIn({ ...INPUT, id: 'held' })]);
+  expect(writtenAt('here')).toBeUndefined();
+  expect(await save('Guard')).toMatchObject({ id: 'fresh' });
 });
 
 test('only what was changed in the editor is sent', async () => {

@@ -6,15 +6,14 @@ import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
+import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { isUnanswered } from '../../rules/failures.ts';
 import { findRoutine, routinesToast, runAction, startRun } from '../actions.ts';
 import { routineIn, summaryIn } from '../answers.ts';
-import { changesTo, draftFromRoutine, draftToInput } from './draft.ts';
+import { changesTo, draftFromRoutine, draftToInput, isEmpty, type RoutineWords } from './draft.ts';
 
 /** Null once a failure has been told. */
 type Store = (input: RoutineInput) => Promise<Routine | null>;
-
-const isEmpty = (fields: object): boolean => Object.keys(fields).length === 0;
 
 /** Sends only what differs from the routine as the editor knew it: an agent may have changed the rest since. */
 export const changeRoutine =
@@ -29,27 +28,42 @@ export const changeRoutine =
     );
   };
 
-const findMade = async (asked: RoutineInput): Promise<Routine | undefined> =>
-  summaryIn(await boxApi().routinesSummary()).routines.findLast(routine =>
+const madeAmong = (routines: readonly Routine[], asked: RoutineInput): Routine | undefined =>
+  routines.findLast(routine =>
     (['name', 'prompt', 'cron', 'directory'] as const).every(field => routine[field] === asked[field]),
   );
+
+const findMade = async (asked: RoutineInput): Promise<Routine | undefined> =>
+  madeAmong(summaryIn(await boxApi().routinesSummary()).routines, asked);
 
 async function amend(id: string, { memory, ...input }: RoutineInput): Promise<Routine> {
   if (memory !== undefined) await boxApi().routinesMemorySet(id, memory);
   return boxApi().routinesUpdate(id, { enabled: true, ...input });
 }
 
-interface LostMaking {
+/** The place where a routine is written that isn't there yet. */
+export const NEW_ROUTINE = 'new routine';
+
+interface UnansweredMaking {
   input: RoutineInput;
   /** Kept once found: amended, the routine no longer looks like the lost input. */
   madeId?: string;
 }
 
 /** By the place where the routine is written, since its dialog may be closed and opened again meanwhile. */
-const lostMakings = ofBox(new Map<string, LostMaking>());
+const unansweredMakings = ofBox(new Map<string, UnansweredMaking>());
 
 /** What is written there from now on is another routine. */
-export const forgetMaking = (place: string): void => void lostMakings.delete(place);
+export const forgetMaking = (place: string): void => void unansweredMakings.delete(place);
+
+/** Once `routines` has what an unanswered call was to make, that is done: what is written next is another routine. */
+export function settleMaking(place: string, routines: readonly Routine[]): void {
+  const asked = unansweredMakings.get(place)?.input;
+  if (!asked || !madeAmong(routines, asked)) return;
+  forgetMaking(place);
+  const { name, prompt } = writtenAt<RoutineWords>(place) ?? {};
+  if (name?.trim() === asked.name && prompt?.trim() === asked.prompt) forgetWriting(place);
+}
 
 /** A call that nobody could look up may have made the routine. Then that one takes the input, and no twin is made. */
 export const makeRoutine =
@@ -58,15 +72,20 @@ export const makeRoutine =
     const made = await runAction(
       what,
       async () => {
-        const held = lostMakings.get(place);
+        const held = unansweredMakings.get(place);
         // With another name and another text it is another routine.
         const isIt = held?.input.name === input.name || held?.input.prompt === input.prompt;
         const lost = isIt ? held : undefined;
         if (lost) lost.madeId ??= (await findMade(lost.input))?.id;
+        // Its dialog may be closed and opened again before the answer comes.
+        unansweredMakings.set(place, { ...lost, input });
         try {
           return routineIn(await (lost?.madeId ? amend(lost.madeId, input) : make(input)));
         } catch (error) {
-          if (isUnanswered(error)) lostMakings.set(place, { ...lost, input });
+          if (!isUnanswered(error)) {
+            forgetMaking(place);
+            if (held) unansweredMakings.set(place, held);
+          }
           throw error;
         }
       },

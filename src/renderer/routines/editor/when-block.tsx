@@ -4,14 +4,8 @@ import { Chip, ChipGroup } from '../../foundation/kit/chips.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
-import {
-  cadenceText,
-  type RoutineSchedule,
-  SCHEDULE_KINDS,
-  scheduleHelp,
-  scheduleToCron,
-  WEEK_DAYS,
-} from '../schedule.ts';
+import { type RoutineSchedule, SCHEDULE_KINDS, scheduleToCron, WEEK_DAYS } from '../schedule.ts';
+import { cadenceText, scheduleHelp } from '../schedule-words.ts';
 import styles from './dialog.module.css';
 import { LabelledBlock } from './dialog.tsx';
 import { isTimeMalformed, type ScheduleDraft, withKind, withTimeText } from './draft.ts';
@@ -104,7 +98,7 @@ export function WhenBlock({ draft, tz, error, onChange }: WhenBlockProps) {
             placeholder="0 9 * * 1-5"
             value={schedule.cron}
             invalid={error !== null}
-            help={!error && cadenceText(schedule.cron)}
+            help={!error && cadenceText(schedule.cron, tz)}
             onChange={event => set({ cron: event.target.value })}
           />
         )}

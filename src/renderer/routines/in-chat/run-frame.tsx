@@ -6,11 +6,12 @@ import { Tag } from '../../foundation/kit/labels.tsx';
 import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { countOf } from '../../rules/format.ts';
 import { MessageBubble } from '../../transcript/list/message-row.tsx';
+import { useBoxZone } from '../box-zone.ts';
 import { runCrumbLabel } from '../dates.ts';
 import { RoutinesPage } from '../pages/frame.tsx';
 import { Crumbs, Disclosure, Instructions, MemoryWell } from '../pieces.tsx';
 import { beginOf, dotted, hasReportView, runFigures, startedText, triggerLabel } from '../runs.ts';
-import { cadenceText } from '../schedule.ts';
+import { cadenceText } from '../schedule-words.ts';
 import { memoryLineCount, memoryLines } from '../wording.ts';
 import { type RoutineRunBinding, RoutineRunContext, type RoutineRunFrame } from './binding.ts';
 import styles from './cards.module.css';
@@ -74,11 +75,12 @@ const RoutineRunBar = ({ run, prevRunId, nextRunId, onNavigate }: RoutineRunBind
 function RoutinePromptBlock() {
   const { run, routine } = use(RoutineRunContext)!;
   const known = memoryLineCount(run.memoryAtStart);
+  const zone = useBoxZone();
   return (
     <div className={styles.prompt}>
       <p className={styles.cadence}>
         <Clock size={14} />
-        {cadenceText(routine.cron, 'at')}
+        {cadenceText(routine.cron, zone, 'at')}
       </p>
       <MessageBubble id={run.id}>
         <span className={styles.caps}>

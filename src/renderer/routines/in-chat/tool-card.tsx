@@ -19,7 +19,7 @@ import { nextCronRun } from '../cron.ts';
 import { nextDayWord } from '../dates.ts';
 import { Facts, RoutineGlyph } from '../pieces.tsx';
 import { dotted } from '../runs.ts';
-import { cadenceText } from '../schedule.ts';
+import { cadenceText } from '../schedule-words.ts';
 import { isInChat, memoryLineCount, tellMeLabel, tildePath } from '../wording.ts';
 import { RoutineRunContext } from './binding.ts';
 import styles from './cards.module.css';
@@ -49,9 +49,9 @@ function ReportToolFallback({ part }: { part: ToolPart }) {
   );
 }
 
-function whenText(cron: string, next: number | null, isNew: boolean): string {
+function whenText(cron: string, zone: string | undefined, next: number | null, isNew: boolean): string {
   return dotted(
-    cadenceText(cron, 'at'),
+    cadenceText(cron, zone, 'at'),
     next !== null && `${isNew ? 'first' : 'next'} run ${nextDayWord(next, nowMs())}`,
   );
 }
@@ -109,7 +109,7 @@ function RoutineCreatedCard({ part, isNew }: { part: ToolPart; isNew: boolean })
       </h2>
       <Facts
         rows={[
-          ['When', cron ? whenText(cron, next, isNew) : '—'],
+          ['When', cron ? whenText(cron, zone, next, isNew) : '—'],
           ['Folder', folder],
           ['Tell you', tellMeLabel(routine?.notify ?? textIn(input.notify))],
           ['Starts knowing', known > 0 && `The baselines from this chat (${countOf(known, 'line')})`],

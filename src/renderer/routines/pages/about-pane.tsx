@@ -5,11 +5,12 @@ import type { RoutineDetail, RoutineRun, RoutineStats } from '../../../shared/ro
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { useModelCatalog } from '../../foundation/model-catalog.ts';
 import { countOf, formatTokenCount } from '../../rules/format.ts';
+import { useBoxZone } from '../box-zone.ts';
 import { dayAndMonth, nextRunPhrase } from '../dates.ts';
 import { ChoiceMenu } from '../editor/choice-menu.tsx';
 import { Facts, Instructions, Notice, RoutineGlyph, Ticking } from '../pieces.tsx';
 import { dotted } from '../runs.ts';
-import { cadenceText } from '../schedule.ts';
+import { cadenceText } from '../schedule-words.ts';
 import { isInChat, modelText, notifyLabel, rollUpLabel, tildePath } from '../wording.ts';
 import { EditableCard, MemoryBox } from './memory-box.tsx';
 import styles from './routine-page.module.css';
@@ -37,6 +38,7 @@ export function AboutPane({ detail, runs, reload, onEdit, ...destination }: Abou
   const { routine, stats } = detail;
   const { cron, catchUpHours } = routine;
   const { models } = useModelCatalog();
+  const zone = useBoxZone();
   const inChat = isInChat(routine);
   const setting = (text: ReactNode, icon?: ReactNode) => (
     <Chip title="Change in Edit" onClick={onEdit}>
@@ -52,7 +54,7 @@ export function AboutPane({ detail, runs, reload, onEdit, ...destination }: Abou
           <h1>{routine.name}</h1>
         </div>
         <div className={styles.chips}>
-          {setting(cadenceText(cron, 'at'), <Clock size={14} />)}
+          {setting(cadenceText(cron, zone, 'at'), <Clock size={14} />)}
           {setting(<code>{tildePath(routine.directory)}</code>, <Folder size={14} />)}
           {routine.access === 'edit'
             ? setting('Can make changes', <Pencil size={14} />)
@@ -63,7 +65,7 @@ export function AboutPane({ detail, runs, reload, onEdit, ...destination }: Abou
         </div>
         {inChat && (
           <Notice>
-            Runs inside {destination.chatName} every {cadenceText(cron)}.
+            Runs inside {destination.chatName} every {cadenceText(cron, zone)}.
           </Notice>
         )}
         <p className={styles.figures}>

@@ -4,10 +4,11 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Toggle } from '../../foundation/kit/form.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { setRoutineEnabled } from '../actions.ts';
+import { useBoxZone } from '../box-zone.ts';
 import { nextLabel } from '../dates.ts';
 import { OutcomePill, RoutineGlyph, Ticking } from '../pieces.tsx';
 import { IN_A_CHAT, lastRunDetail, outcomeView, placesInLine } from '../runs.ts';
-import { cadenceText } from '../schedule.ts';
+import { cadenceText } from '../schedule-words.ts';
 import { accessLine, isInChat, projectLabel } from '../wording.ts';
 import styles from './home.module.css';
 
@@ -53,7 +54,7 @@ const RoutineRow = memo(function RoutineRow({ routine, last, place, onOpen, relo
   const { id, name } = routine;
   const inChat = isInChat(routine);
   const paused = !routine.enabled && !inChat;
-  const cadence = cadenceText(routine.cron);
+  const cadence = cadenceText(routine.cron, useBoxZone());
   const when = inChat ? 'In a chat' : paused ? 'Paused' : cadence;
   const how = paused ? `was ${cadence}` : accessLine(routine);
   const next = inChat || paused || last?.status === 'needs_input' ? null : routine.nextRunAt;

@@ -3,6 +3,7 @@ import type { Routine, RoutineDetail, RoutineRun } from '../../../shared/routine
 import { classes } from '../../foundation/kit/classes.ts';
 import { useSelectedIntoView } from '../../foundation/kit/menu.tsx';
 import { couldNot } from '../actions.ts';
+import { useBoxZone } from '../box-zone.ts';
 import { nextRunPhrase, runDateParts } from '../dates.ts';
 import { OutcomePill, RoutineGlyph, TextLink, Ticking } from '../pieces.tsx';
 import {
@@ -14,7 +15,7 @@ import {
   outcomeView,
   runListTitle,
 } from '../runs.ts';
-import { cadenceText } from '../schedule.ts';
+import { cadenceText } from '../schedule-words.ts';
 import { isInChat } from '../wording.ts';
 import { FaintLine, SectionHead, UnreadDot } from './frame.tsx';
 import styles from './routine-page.module.css';
@@ -52,6 +53,7 @@ export function RunList({ detail: { routine, stats }, list, places, selected, on
   const runs = list.runs ?? [];
   const items = [ABOUT_ITEM, ...runs.map(({ id }) => id)];
   const at = items.indexOf(selected ?? '');
+  const cadence = cadenceText(routine.cron, useBoxZone());
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = STEPS.get(event.key);
@@ -92,7 +94,7 @@ export function RunList({ detail: { routine, stats }, list, places, selected, on
           <span className={styles.lines}>
             <b>About this routine</b>
             <small>
-              <Ticking text={now => `${cadenceText(routine.cron)} · ${stateText(routine, now)}`} />
+              <Ticking text={now => `${cadence} · ${stateText(routine, now)}`} />
             </small>
           </span>
         </ListItem>

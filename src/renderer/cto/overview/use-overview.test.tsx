@@ -1,0 +1,35 @@
+import { act, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { installFake } from '../../../../test/support/fake-api.ts';
+import type { CtoState } from '../../../shared/box-services.ts';
+import { useOverview } from './use-overview.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a dashboard that stays in front follows what the box tells nobody, and rests when it is covered', async () => {
+  const finished = vi.fn(async () => ({ items: [] }));
+  let state = 'scheduled';
+  installFake({
+    ctoDigestGet: async () => ({ digest: null, stale: false }),
+    ctoCardsGet: async () => ({ cards: [] }),
+    ctoFinishedGet: finished,
+    ctoTonightGet: async () => ({ tasks: [], window: { state, pinnedOrder: [] } }),
+  });
+  const box = { tier: 'high', tonightCount: 1 } as CtoState;
+  const { result, rerender } = renderHook(({ isInSight }) => useOverview(box, isInSight), {
+    initialProps: { isInSight: true },
+  });
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await pass(0);
+  expect([finished.mock.calls.length, result.current.tonight.windowOpen]).toEqual([1, false]);
+  state = 'open';
+  await pass(60_000);
+  expect([finished.mock.calls.length, result.current.tonight.windowOpen]).toEqual([2, true]);
+  rerender({ isInSight: false });
+  await pass(600_000);
+  expect(finished).toHaveBeenCalledTimes(2);
+  rerender({ isInSight: true });
+  await pass(0);
+  expect(finished).toHaveBeenCalledTimes(3);
+});
