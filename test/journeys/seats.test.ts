@@ -93,13 +93,18 @@ test('an expired seat is signed back in, and a login of another organisation bec
   expect(box.signIns.pending.size).toBe(0);
 });
 
-test('a provider is connected by its key, and an endpoint is probed, saved and priced', async () => {
+test('a provider is connected by its key, and an endpoint is probed, saved and priced, while agents work', async () => {
   const { page, box } = window;
+  const restarts = () => box.calls.filter(({ channel }) => channel === 'opencode:restart').length;
   await openAccounts();
   await button('Connect', region('Kimi')).click();
   await paste('API key', 'sk-wrong');
   await see("That key didn't work. Try again.");
   await paste('API key', 'sk-secret-1');
+  await see(/will end every agent turn/, region('Kimi'));
+  await expectAccessible(page);
+  expect(restarts()).toBe(0);
+  await button('Restart now').click();
   await button('Disconnect', region('Kimi')).waitFor();
 
   await page.getByLabel('Name', { exact: true }).fill('Lab Server');
@@ -121,6 +126,11 @@ test('a provider is connected by its key, and an endpoint is probed, saved and p
   expect(box.state.access.endpoints[0]?.apiKey).toBeUndefined();
   await expectAccessible(page);
   await button('Replace').click();
+  await see(/will end every agent turn/);
+  expect(restarts()).toBe(1);
+  await button('Later').click();
+  await see('An opencode restart is needed');
+  expect(restarts()).toBe(1);
   await button('Probe endpoint').waitFor();
   expect(box.state.access.endpoints).toMatchObject([
     { baseURL: 'https://new.example.com/v1', apiKey: 'sk-secret-2' },
@@ -196,7 +206,8 @@ test('answers get lost, and the accounts card still says what the box holds', as
   await old.waitFor({ state: 'detached' });
   await expectNoComplaint();
 
-  // The restart goes on when its card is closed.
+  // The restart goes on when its card is closed. It ends nobody's turn.
+  for (const session of box.state.sessions.values()) box.agents.stop(session);
   await button('Connect', region('Kimi')).click();
   const restart = box.hold('opencode:restart');
   await paste('API key', 'sk-secret-1');

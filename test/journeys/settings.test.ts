@@ -72,7 +72,7 @@ test("a refused update of the box is told in its row, as the window's bar lies b
   await settings().waitFor({ state: 'detached' });
 });
 
-test('files land in the folder that was typed here, also when Escape ended the typing, and never in one from the box', async () => {
+test('files land in the folder that was typed here, not in half of one, and never in one from the box', async () => {
   const { page, box, home } = window;
   box.state.config = { ...box.state.config, downloadsDir: '/etc/chosen-by-the-box' };
   box.core.configChanged();
@@ -81,8 +81,17 @@ test('files land in the folder that was typed here, also when Escape ended the t
   expect(await field.inputValue()).toBe('');
 
   const folder = join(home.folder, 'from-agents');
-  await field.fill(folder);
+  await field.fill(folder.slice(0, -4));
+  await page.keyboard.press('Control+1');
+  await page.keyboard.press('Control+k');
+  const palette = page.getByRole('dialog', { name: 'Command palette' });
+  await palette.getByRole('button', { name: 'Price table' }).click();
+  await palette.waitFor({ state: 'detached' });
+  expect(await field.evaluate(input => input === document.activeElement)).toBe(true);
   await page.keyboard.press('Escape');
+  expect([await field.inputValue(), box.state.config.downloadsDir]).toEqual(['', '/etc/chosen-by-the-box']);
+  await field.fill(folder);
+  await page.keyboard.press('Enter');
   await expect.poll(() => box.state.config.downloadsDir).toBe(folder);
   box.state.files.set('/home/dev/report.txt', 'done');
   const saved = await page.evaluate(() =>
@@ -91,6 +100,8 @@ test('files land in the folder that was typed here, also when Escape ended the t
   expect(saved).toBe(join(folder, 'report.txt'));
 
   await page.keyboard.press('Escape');
+  await settings().waitFor({ state: 'detached' });
+  await page.getByRole('treeitem', { name: 'Price table' }).click();
   const exportInvoices = async () => {
     await promptField(page).fill('Export the invoices');
     await promptField(page).press('Enter');
@@ -117,12 +128,16 @@ test('files land in the folder that was typed here, also when Escape ended the t
   await page.getByText("Couldn't set downloads directory.").waitFor();
   await expect.poll(() => field.inputValue()).toBe(folder);
 
+  const runsPlugins = () => page.evaluate(() => __breloPreload.pluginsGetEnabled());
+  await settings().getByRole('tab', { name: 'Extensions' }).click();
+  await page.getByLabel('Run plugins on this machine').check();
+  await expect.poll(runsPlugins).toBe(true);
   await settings().getByRole('tab', { name: 'General' }).click();
   await button('Reset all settings…').click();
   await button('Reset').click();
   await expect
-    .poll(async () => [(await hostConfig()).downloadsDir, box.state.config.downloadsDir])
-    .toEqual(['', '']);
+    .poll(async () => [(await hostConfig()).downloadsDir, box.state.config.downloadsDir, await runsPlugins()])
+    .toEqual(['', '', false]);
 });
 
 test.each([

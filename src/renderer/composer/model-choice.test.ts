@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
-import { readSessionAuto } from '../models/session-choice.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { readSessionAuto, writeSessionAuto } from '../models/session-choice.ts';
 import { ModelChoice } from './model-choice.ts';
 
 const opus = { providerID: 'anthropic', modelID: 'opus' };
@@ -25,6 +26,22 @@ test('a picked model stands although the box still tells the old choice', () => 
   model.follow({ kind: 'model', model: sonnet }, boxDefault);
   model.follow({ kind: 'model', model: opus }, boxDefault);
   expect(model.fields.modelOverride).toEqual(opus);
+});
+
+test('what the box refuses gives way to what stood there, and what another device picks is followed', async () => {
+  const modelPrefsGet = vi.fn(async () => ({ sessions: {} }));
+  vi.stubGlobal('api', { modelPrefsSet, modelPrefsGet });
+  writeSessionAuto('s', true);
+  const model = begin({ kind: 'auto' });
+  modelPrefsSet.mockRejectedValueOnce(new Error('disk full'));
+  model.selectModel(sonnet);
+  await vi.waitFor(() => expect(model.fields.choice).toEqual({ kind: 'auto' }));
+  expect(readSessionAuto('s')).toBe(true);
+  expect(useStore.getState().appToasts.at(-1)?.message).toMatch(/Couldn't change the model.*disk full/);
+
+  modelPrefsGet.mockResolvedValue({ sessions: { s: opus } });
+  model.selectModel(sonnet);
+  await vi.waitFor(() => expect(model.fields.modelOverride).toEqual(opus));
 });
 
 test('a model whose provider is disconnected comes back with it', () => {

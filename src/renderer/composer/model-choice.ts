@@ -6,7 +6,12 @@ import type { ModelSelection, ProviderModel } from '../../shared/chat.ts';
 import type { ModelRef } from '../../shared/config.ts';
 import { modelCatalog, useModelCatalog } from '../foundation/model-catalog.ts';
 import type { RoutedNotice } from '../models/model-picker.tsx';
-import { setSessionChoice, useSessionModelChoice } from '../models/session-choice.ts';
+import {
+  keepSessionChoice,
+  readSessionChoice,
+  useSessionModelChoice,
+  writeSessionAuto,
+} from '../models/session-choice.ts';
 import { isEqual } from '../rules/keep-same.ts';
 import {
   modelFromChoice,
@@ -31,7 +36,7 @@ export class ModelChoice {
   readonly store;
   /** Auto was picked again after it had gone to a model, so the next prompt asks anew. The sender clears this. */
   pendingAutoUser = false;
-  /** A choice made here. It stands until the box reports it back, even if the box first reports an older one. */
+  /** A choice made here. Until the box has taken it, it stands over the older ones that the box reports. */
   private untold: SessionModelChoice | null = null;
 
   constructor(
@@ -130,9 +135,21 @@ export class ModelChoice {
   }
 
   private choose(choice: SessionModelChoice): void {
-    setSessionChoice(this.sessionId, choice);
-    this.untold = isEqual(this.told, choice) ? null : choice;
+    const before = this.told;
+    this.untold = isEqual(before, choice) ? null : choice;
     this.store.setState({ choice, modelOverride: modelFromChoice(choice, this.boxDefault), routed: null });
+    void keepSessionChoice(this.sessionId, choice).then(isKept => this.settle(choice, before, isKept));
+  }
+
+  private settle(choice: SessionModelChoice, before: SessionModelChoice, isKept: boolean): void {
+    if (this.untold !== choice) return;
+    if (!isKept) writeSessionAuto(this.sessionId, before.kind === 'auto');
+    const told = readSessionChoice(this.sessionId);
+    // An older box keeps none, and the choice is this composer's alone.
+    if (isKept && isEqual(told, before)) return;
+    this.untold = null;
+    this.follow(told, this.boxDefault);
+    this.heed(modelCatalog().models);
   }
 }
 

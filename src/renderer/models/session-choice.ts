@@ -5,8 +5,10 @@ import { create } from 'zustand';
 import type { ModelSelection } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
 import { ofBox } from '../foundation/box-left.ts';
+import { carryOut } from '../foundation/carry-out.ts';
 import { readText, writeText } from '../foundation/page-storage.ts';
-import { keepSame } from '../rules/keep-same.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { isEqual, keepSame } from '../rules/keep-same.ts';
 import { modelRefIn, type SessionModelChoice } from '../rules/models.ts';
 import { sharedRead } from '../rules/shared-read.ts';
 import { isNonEmptyText, recordOf } from '../rules/values.ts';
@@ -31,14 +33,17 @@ function readSelections(sessions: unknown): Selections {
   return Object.fromEntries(named);
 }
 
-const boxPrefs = sharedRead(async () => {
-  const { modelPrefsGet } = installedApi();
-  if (!modelPrefsGet) return;
-  // What was known stays when the box can't tell.
-  const reply = await modelPrefsGet().catch(() => null);
-  if (!reply) return;
+/** What was known stays when the box can't tell: null. */
+async function readPrefs(): Promise<Selections | null> {
+  const reply = await installedApi()
+    .modelPrefsGet?.()
+    .catch(() => null);
+  if (!reply) return null;
   useSelections.setState(held => keepSame(held, readSelections(reply.sessions)), true);
-});
+  return useSelections.getState();
+}
+
+const boxPrefs = sharedRead(async () => void (await readPrefs()));
 
 /** To be called when the box may keep others. */
 export const refreshSessionChoices = boxPrefs.refresh;
@@ -53,14 +58,37 @@ export const readSessionAuto = (sessionId: string): boolean => readText(sessionA
 export const writeSessionAuto = (sessionId: string, on: boolean): void =>
   writeText(sessionAutoKey(sessionId), on ? '1' : null);
 
-/** What the box takes of it shows once the box announces the change. */
-export function setSessionChoice(sessionId: string, choice: SessionModelChoice): void {
+const selectionIn = (choice: SessionModelChoice): ModelSelection | null =>
+  choice.kind === 'model' ? choice.model : null;
+
+async function sendChoice(sessionId: string, choice: SessionModelChoice): Promise<void> {
   writeSessionAuto(sessionId, choice.kind === 'auto');
-  const selection = choice.kind === 'model' ? choice.model : null;
-  installedApi()
-    .modelPrefsSet?.({ sessionId, selection })
-    ?.catch(() => {});
+  await installedApi().modelPrefsSet?.({ sessionId, selection: selectionIn(choice) });
 }
+
+/** What the box takes of it shows once the box announces the change. */
+export const setSessionChoice = (sessionId: string, choice: SessionModelChoice): void =>
+  void sendChoice(sessionId, choice).catch(() => {});
+
+/** For what the user picks: false when the box hasn't taken it, and a toast says so. The box's choices are read anew. */
+export async function keepSessionChoice(sessionId: string, choice: SessionModelChoice): Promise<boolean> {
+  const ending = await carryOut(() => sendChoice(sessionId, choice), {
+    whatFailed: "Couldn't change the model",
+    reload: readPrefs,
+    isDone: selections => isEqual(selections[sessionId] ?? null, selectionIn(choice)),
+  });
+  if (!ending.done && ending.message)
+    useStore.getState().pushAppToast({ tone: 'error', message: ending.message });
+  return ending.done;
+}
+
+const choiceFrom = (isAuto: boolean, model: ModelSelection | null | undefined): SessionModelChoice => {
+  if (isAuto) return { kind: 'auto' };
+  return model ? { kind: 'model', model } : { kind: 'server-default' };
+};
+
+export const readSessionChoice = (sessionId: string): SessionModelChoice =>
+  choiceFrom(readSessionAuto(sessionId), sessionBoxSelection(sessionId));
 
 /**
  * The same object for as long as flag and model stay the same, so that it may trigger what follows from it. A change
@@ -70,8 +98,5 @@ export function useSessionModelChoice(sessionId: string): SessionModelChoice {
   useEffect(() => void boxPrefs.ensure(), []);
   const model = useSelections(selections => selections[sessionId]);
   const isAuto = readSessionAuto(sessionId);
-  return useMemo(() => {
-    if (isAuto) return { kind: 'auto' };
-    return model ? { kind: 'model', model } : { kind: 'server-default' };
-  }, [isAuto, model]);
+  return useMemo(() => choiceFrom(isAuto, model), [isAuto, model]);
 }

@@ -86,6 +86,7 @@ export const OutcomeLine = ({ ok, text }: Outcome) => (
 interface QuestionInPlaceProps {
   text: string;
   label: string;
+  cancelLabel?: string;
   tone: 'primary' | 'danger';
   /** The answer is on its way to the box. */
   busy?: boolean;
@@ -99,6 +100,7 @@ interface QuestionInPlaceProps {
 export function QuestionInPlace({
   text,
   label,
+  cancelLabel = 'Cancel',
   tone,
   busy,
   blocked,
@@ -113,7 +115,7 @@ export function QuestionInPlace({
         {busy ? '…' : label}
       </Button>
       <Button tone="ghost" size="sm" ariaDisabled={busy} buttonRef={cancel} onClick={onCancel}>
-        Cancel
+        {cancelLabel}
       </Button>
     </div>
   );

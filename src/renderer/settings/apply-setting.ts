@@ -4,7 +4,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { useConfigValues } from './config-values.ts';
 import { reported } from './failure-notice.tsx';
 import { setDownloadsDir, setPluginsEnabled, useHostSettings } from './host-settings.ts';
-import { coerceSettingValue, resetAllPayload, type SettingValues } from './schema.ts';
+import { coerceSettingValue, type SettingValues } from './schema.ts';
 import { SETTINGS, type SettingEntry } from './setting-entries.ts';
 
 const FIELD_KEYS = SETTINGS.flatMap(({ configKey, control }) =>
@@ -35,11 +35,11 @@ export async function applySetting(entry: SettingEntry, value: unknown): Promise
   return saveSetting(patch, `err-${configKey}`, `Couldn't set ${label.toLowerCase()}.`);
 }
 
-export const resetAll = () => saveSetting(resetAllPayload(SETTINGS), 'err-reset', "Couldn't reset settings.");
-
 export const requestRestart = (): void => useStore.getState().setOpencodeRestartNeeded(true);
 
-export function togglePlugins(on: boolean): Promise<boolean> {
-  const saving = setPluginsEnabled(on).then(told => told && requestRestart());
-  return reported(saving, 'err-plugins', "Couldn't toggle plugins.");
-}
+export const switchPlugins = async (on: boolean): Promise<void> => {
+  if (await setPluginsEnabled(on)) requestRestart();
+};
+
+export const togglePlugins = (on: boolean): Promise<boolean> =>
+  reported(switchPlugins(on), 'err-plugins', "Couldn't toggle plugins.");

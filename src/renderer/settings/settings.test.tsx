@@ -1,8 +1,11 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TestBox } from '../../../test/box/box.ts';
 import { changeElsewhere, openSettings } from '../../../test/support/open-settings.tsx';
+import { writingAt } from '../composer/writing.ts';
+import { boxApi } from '../foundation/api.ts';
+import { closeModals } from '../foundation/kit/focus-trap.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
 
@@ -67,13 +70,29 @@ test('each setting is found by its name and arrives at the box, and the reset ta
   await screen.findByText('Saved');
   expect(patches(box).slice(rows.length)).toEqual([{ opencodePort: 15_000 }]);
 
+  const { knowledge, launchers } = box.state.settings;
+  const [project] = knowledge.projects;
+  Object.assign(knowledge, { repoRules: 'direct', sharing: 'private' });
+  project!.repoRules = 'pull-request';
+  launchers[0]!.flags[0]!.value = true;
+  changeElsewhere(box, { forgeRulesEnabled: true });
   await tab('General');
   await click('Reset all settings…');
+  screen.getByText(/Groq API key and OpenAI API key will be deleted/);
   await click('Reset');
   await waitFor(() =>
     expect(box.state.config).toMatchObject({ groqApiKey: '', hapticsEnabled: true, cto: { enabled: false } }),
   );
-  expect(Object.keys(patches(box).at(-1)!)).toHaveLength(21);
+  expect(Object.keys(patches(box).at(-1)!)).toHaveLength(23);
+  await waitFor(() =>
+    expect([
+      box.state.config.forgeRulesEnabled,
+      launchers[0]!.flags[0]!.value,
+      knowledge.repoRules,
+      project!.repoRules,
+    ]).toEqual([false, false, 'box-only', null]),
+  );
+  expect(knowledge.sharing).toBe('private');
   expect(screen.queryByTitle('Modified')).toBeNull();
   await tab('Box');
   expect(input('opencode port').value).toBe('14096');
@@ -124,14 +143,24 @@ test('a key typed while the one before is being saved is saved too, and only the
   expect([input('Groq API key').value, screen.queryByText('Saved')]).toEqual(['b', null]);
 });
 
-test('a field follows the box until something is typed, and saves that when its page goes', async () => {
-  const { box } = await openSettings('voice');
-  await userEvent.click(input('Transcription model'));
+test('a field follows the box until something is typed, and half of it is never saved', async () => {
+  const { box, onClose } = await openSettings('voice');
+  const field = () => input('Transcription model');
+  await userEvent.click(field());
   changeElsewhere(box, { voiceTranscriptionModel: 'theirs' });
   await screen.findByDisplayValue('theirs');
   await userEvent.keyboard('{End}-2');
+  expect(closeModals()).toBe(false);
+  await userEvent.keyboard('{Escape}');
+  expect([field().value, onClose.mock.calls]).toEqual(['theirs', []]);
+
+  await userEvent.keyboard('-3');
   act(() => raisePageEvent('brelo-open-settings', { section: 'files' }));
-  await waitFor(() => expect(patches(box)).toEqual([{ voiceTranscriptionModel: 'theirs-2' }]));
+  await tab('Voice');
+  await userEvent.type(field(), '-4{Enter}');
+  await waitFor(() => expect(patches(box)).toEqual([{ voiceTranscriptionModel: 'theirs-4' }]));
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('a refused reset leaves everything as it was, and Escape closes its question before the settings', async () => {
@@ -158,6 +187,21 @@ test.each([
   const marks = { updatingTargetId: 'opencode', targetUpdateErrors: { server: 'broke' } };
   await openSettings('general', () => useStore.setState(marks), { busy });
   expect([useStore.getState().updatingTargetId, useStore.getState().targetUpdateErrors]).toEqual([mark, {}]);
+});
+
+test('a restart to update first asks whoever has something unsent', async () => {
+  writingAt('s').setState({ input: 'Half a sentence' });
+  await openSettings('general', () => useStore.setState({ updatePrompt: { version: '1.6.0' } }));
+  const install = vi.spyOn(boxApi(), 'autoUpdateInstall').mockResolvedValue();
+  onTestFinished(() => install.mockRestore());
+  await click('Restart to update');
+  screen.getByText(/Finish what you are writing first/);
+  await click('Cancel');
+  expect(install).not.toHaveBeenCalled();
+  writingAt('s').setState({ input: '' });
+  await click('Restart to update');
+  expect(install).toHaveBeenCalledOnce();
+  useStore.setState({ updatePrompt: null });
 });
 
 test('the general page offers updates, restores windows and frees space', async () => {

@@ -185,7 +185,7 @@ export function Shell() {
           onNewSessionInProject={project => useStore.getState().createDraft({ project })}
           onOpenResumeModal={openResumeModal}
           onOpenCto={overlays.openCto}
-          onLeave={() => closeModals({ mayLose: true })}
+          onLeave={() => closeModals()}
           gated={gate.visible}
           ctoState={ctoState}
           ctoOpen={ctoOpen}

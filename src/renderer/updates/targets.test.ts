@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import type { UpdateTarget } from '../../shared/box-services.ts';
+import { ENDS_TURNS } from '../seats/restart-engine.ts';
 import {
   buildUpdateTargets,
   describeUpdateBanner,
   describeUpdateTarget,
   desktopUpdateBusy,
-  ENDS_TURNS,
   planUpdateAll,
 } from './targets.ts';
 

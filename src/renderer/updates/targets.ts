@@ -4,16 +4,13 @@ import type { ServerUpdateCheck, ServerUpdateProgress, UpdateTarget } from '../.
 import type { DesktopUpdateCheck } from '../../shared/bridge.ts';
 import { WEB_HOST } from '../../shared/release-channels.ts';
 import { isFiniteNum, recordsIn } from '../rules/values.ts';
+import { ENDS_TURNS } from '../seats/restart-engine.ts';
 
 /** Where the latest desktop app is to be had. */
 export const DESKTOP_DOWNLOAD_URL = `${WEB_HOST}/download`;
 
 export const DESKTOP_FIXED = { label: 'Brelo Desktop', disruption: 'app-restart' } as const;
 const SERVER_FIXED = { label: 'Brelo Server', disruption: 'reconnect' } as const;
-
-/** What an update of the box or of its chat engine does to whoever works there. */
-export const ENDS_TURNS =
-  'This restarts opencode, which will end every agent turn currently running in any session. Any unsaved work in a running turn is lost.';
 
 /** A tool on the box, and neither the app nor the box itself. */
 export const isCliTarget = (target: Pick<UpdateTarget, 'id'> | null | undefined): boolean =>
@@ -128,6 +125,9 @@ export interface UpdateBanner {
   dismissible: boolean;
 }
 
+/** Before a restart of the app that would lose what somebody has written. */
+export const FINISH_FIRST = 'An update of Brelo Desktop is ready. Finish what you are writing first.';
+
 const MAX_NAMES = 3;
 
 const offer = (text: string, actionLabel: string): UpdateBanner => ({
@@ -149,11 +149,7 @@ export function describeUpdateBanner(
   { mandatory = false, failure = null, restartDue = false }: UpdateSituation = {},
 ): UpdateBanner | null {
   if (failure) return { ...offer(`Update failed: ${failure}`, 'Download manually'), tone: 'danger' };
-  if (restartDue)
-    return offer(
-      'An update of Brelo Desktop is ready. Finish what you are writing first.',
-      'Restart to update',
-    );
+  if (restartDue) return offer(FINISH_FIRST, 'Restart to update');
   if (mandatory) {
     return {
       ...offer('Brelo Desktop must be updated to keep working with this server', 'Update'),

@@ -1,6 +1,7 @@
 import { ConfirmModal } from '../foundation/kit/late-confirm.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { desktopUpdateBusy, ENDS_TURNS } from './targets.ts';
+import { ENDS_TURNS } from '../seats/restart-engine.ts';
+import { desktopUpdateBusy } from './targets.ts';
 import { UpdateBar } from './update-bar.tsx';
 import type { UpdateFlows } from './use-update-flows.ts';
 

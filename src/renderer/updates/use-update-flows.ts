@@ -46,7 +46,7 @@ export interface UpdateFlows {
 }
 
 /** A restart loses what is written anywhere and neither sent nor saved. */
-const isTextHeld = (): boolean =>
+export const isTextHeld = (): boolean =>
   isSomebodyInMidText() ||
   isAnythingUnsent() ||
   isAnythingWritten() ||

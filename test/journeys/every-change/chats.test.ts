@@ -1,5 +1,6 @@
 import { windowPinId } from '../../../src/renderer/rules/place.ts';
 import type { DelegateJob } from '../../../src/shared/box-services.ts';
+import type { ProviderModel } from '../../../src/shared/chat.ts';
 import { tightPlans } from '../../box/seats.ts';
 import {
   box,
@@ -74,6 +75,20 @@ changeEach(tightPlans, [
     },
   ],
   [
+    "a chat's model",
+    () => openChat('Price table'),
+    {
+      channel: 'model-prefs:set',
+      press: async () => {
+        const other = box.state.models.find(model => shownName(model) !== heldModel())!;
+        await modelButton().click();
+        await page.getByRole('option', { name: other.name }).first().click();
+      },
+      shown: () => modelButton().innerText(),
+      held: () => heldModel(),
+    },
+  ],
+  [
     "a chat's schedules",
     async () => {
       const sessionID = chat('Price table').id;
@@ -129,6 +144,13 @@ changeEach(tightPlans, [
     },
   ],
 ]);
+
+const shownName = ({ name }: ProviderModel) => name.replace('Claude ', '');
+const modelButton = () => button(new RegExp(`^(${box.state.models.map(shownName).join('|')})`)).first();
+function heldModel() {
+  const held = box.state.modelPrefs.sessions[chat('Price table').id] ?? box.state.defaultModel;
+  return shownName(box.state.models.find(({ id }) => id === held?.modelID)!);
+}
 
 let job: DelegateJob;
 

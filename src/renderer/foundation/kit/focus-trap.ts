@@ -18,8 +18,10 @@ const openModals = (): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(MODAL)].filter(modal => !modal.closest('[data-closing]'));
 export const topModal = (): HTMLElement | undefined => openModals().at(-1);
 
-/** Marks one that only its user may close, since what is under way in it would be lost. */
+/** Marks one that only its user may close, since what is under way in it would be lost; or what is under way in it. */
 export const STAYS = { 'data-stays': '' };
+const mustStay = (modal: HTMLElement): boolean =>
+  modal.matches('[data-stays]') || modal.querySelector('[data-stays]') !== null;
 
 const closers = new WeakMap<Element, () => void>();
 
@@ -31,7 +33,7 @@ export const closeModals = ({ mayLose = false } = {}): boolean =>
   openModals()
     .reverse()
     .every(modal => {
-      const close = mayLose || !modal.matches('[data-stays]') ? closers.get(modal) : undefined;
+      const close = mayLose || !mustStay(modal) ? closers.get(modal) : undefined;
       close?.();
       return close !== undefined;
     });

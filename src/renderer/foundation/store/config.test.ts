@@ -78,6 +78,18 @@ test('a bypass of permissions that could not be changed shows as the box has it,
   ]);
 });
 
+test('a bypass of permissions shows for as long as the box may have it', async () => {
+  const heard = vi.fn();
+  const changes = [true, false].map(on => store().setChatAutoAllow(on));
+  const stop = useStore.subscribe(({ chatAutoAllow }) => heard(chatAutoAllow, box.config.chatAutoAllow));
+  expect(store().chatAutoAllow).toBe(true);
+  await vi.runAllTimersAsync();
+  await Promise.all(changes);
+  stop();
+  expect(heard).not.toHaveBeenCalledWith(false, true);
+  expect(store().chatAutoAllow).toBe(false);
+});
+
 test('a change under way is forgotten with its box, and those behind it reach no other', async () => {
   const sent = vi.fn(() => new Promise<AppConfig>(() => {}));
   vi.stubGlobal('api', { configUpdate: sent, syncSnapshot });

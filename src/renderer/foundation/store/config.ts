@@ -7,7 +7,7 @@ import { applyTheme } from '../theme/theme.ts';
 import { type ConfigPatch, isIn, layOver, valueAt, valuesOf, withValue } from './config-changes.ts';
 import { mirrorOf } from './config-mirror.ts';
 import type { Slice } from './slice.ts';
-import { lastConfigReceived, noteReceived } from './snapshot.ts';
+import { lastConfigReceived, noteReceived, restoredConfig } from './snapshot.ts';
 import type { StoreFields } from './state.ts';
 
 export const createConfig: Slice<'applyConfig' | 'saveConfig'> = (set, get) => {
@@ -18,7 +18,12 @@ export const createConfig: Slice<'applyConfig' | 'saveConfig'> = (set, get) => {
   function show(patch: Partial<StoreFields>): void {
     set(state => {
       const { boxConfig, configChanges } = { ...state, ...patch };
-      return { ...patch, ...keepSame(state, mirrorOf(layOver(boxConfig, configChanges))) };
+      const shown = {
+        ...mirrorOf(layOver(boxConfig, configChanges)),
+        // Agents may act unasked until the box has said that they no longer do.
+        chatAutoAllow: [boxConfig, ...configChanges].some(({ chatAutoAllow }) => Boolean(chatAutoAllow)),
+      };
+      return { ...patch, ...keepSame(state, shown) };
     });
     applyTheme(get().theme);
   }
@@ -48,6 +53,14 @@ export const createConfig: Slice<'applyConfig' | 'saveConfig'> = (set, get) => {
 
   async function send(change: ConfigPatch): Promise<AppConfig> {
     mustBeOurs(change);
+    const buildsOnHeld = Object.values(change).some(wanted => typeof wanted === 'function');
+    // Another device may have changed it since the last run.
+    if (buildsOnHeld && restoredConfig() && lastConfigReceived() === restoredConfig()) {
+      await get()
+        .refresh()
+        .catch(() => {});
+      mustBeOurs(change);
+    }
     const values = valuesOf(change, get().boxConfig);
     const heardBefore = heard;
     try {

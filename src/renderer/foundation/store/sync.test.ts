@@ -278,8 +278,28 @@ describe('the snapshot', () => {
     install({ syncSnapshot: async () => payload(5, {}), configGet });
     await store().refresh();
     await store().refresh();
-    expect(store()).toMatchObject({ groqApiKey: 'secret-2', openaiApiKey: 'secret-3', cacheTtl: '1h' });
+    const keys = { groqApiKey: 'secret-2', openaiApiKey: 'secret-3' };
+    expect(store()).toMatchObject({ ...keys, cacheTtl: '1h' });
     expect(configGet).toHaveBeenCalledOnce();
+
+    install({ configUpdate: () => new Promise(() => {}) });
+    void store().saveConfig({ theme: 'dark' });
+    expect(store()).toMatchObject({ ...keys, theme: 'dark' });
+  });
+
+  test('is no ground to build a list on', async () => {
+    const pinned = { ...sound, config: { pinnedWindows: ['app/0'] } };
+    storage.setItem(SNAPSHOT_KEY, JSON.stringify(pinned));
+    loadPersistedSnapshot('box-a');
+    const configUpdate = vi.fn(async () => null as never);
+    const config = { pinnedWindows: ['app/0', 'web/1'] };
+    install({
+      syncSnapshot: async () => payload(6, { config }),
+      configGet: async () => config,
+      configUpdate,
+    });
+    await store().togglePin('app/2');
+    expect(configUpdate).toHaveBeenCalledWith({ pinnedWindows: ['app/0', 'web/1', 'app/2'] });
   });
 
   test('is gone after an unpair, with the pairing and all that the box told', async () => {
@@ -317,6 +337,38 @@ describe('the snapshot', () => {
     });
   });
 });
+
+test('a setting that is changed just after a pairing leads nowhere else', () => {
+  const pairing = { serverUrl: 'https://box.example', boxId: 'box-a', boxToken: 'token' };
+  store().applyPairing(pairing);
+  install({ configUpdate: () => new Promise(() => {}) });
+  void store().saveConfig({ theme: 'dark' });
+  expect(store()).toMatchObject({ ...pairing, theme: 'dark' });
+});
+
+test.each<[string, (number | null)[]]>([
+  ['tells it too', [6]],
+  ['is older', [5, 6]],
+  ['is lost', [null, 6]],
+])(
+  'a change that comes before the first list keeps nothing of it away when the answer %s',
+  async (_, answers) => {
+    const config = { theme: 'dark' };
+    install({
+      async syncSnapshot({ sinceSeq }) {
+        store().applySyncPayload(payload(6, { config }));
+        const seq = answers.shift();
+        if (!seq) throw new Error('lost');
+        const whole = { projects: [project('app 0')], config: seq === 6 ? config : { theme: 'light' } };
+        return payload(seq, sinceSeq === undefined ? whole : {});
+      },
+    });
+    await store()
+      .refresh()
+      .catch(() => store().refresh());
+    expect(store()).toMatchObject({ theme: 'dark', syncSeq: 6, projects: [{ tmuxSession: 'app' }] });
+  },
+);
 
 test('refresh asks for what came after the held cursor, and without a box for the host configuration', async () => {
   const syncSnapshot = vi.fn(async () => payload(9, { projects: [project('app 0')] }));

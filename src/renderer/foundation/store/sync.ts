@@ -45,6 +45,11 @@ export const createSync: Slice<
   let lacksCredentials = false;
   /** The list in use is the snapshot's, and the box hasn't been heard yet. */
   let isSavedList = false;
+  /**
+   * Where the last answer ended, from the next question to its answer. A change that the box tells meanwhile brings
+   * nothing of what came before it, so the cursor must not stay there.
+   */
+  let missedSince: Pick<StoreFields, 'syncSeq' | 'syncGen'> | null = null;
 
   /** The box sends its configuration only when that has changed since the snapshot. */
   async function readCredentials(): Promise<void> {
@@ -52,7 +57,8 @@ export const createSync: Slice<
     const { groqApiKey, openaiApiKey } = mirrorOf(await boxApi().configGet());
     if (asked !== pairing || !lacksCredentials) return;
     lacksCredentials = false;
-    set({ groqApiKey, openaiApiKey });
+    // A key that has been changed meanwhile is newer.
+    get().applyConfig({ groqApiKey, openaiApiKey, ...get().boxConfig });
   }
 
   return {
@@ -60,11 +66,19 @@ export const createSync: Slice<
       const asked = pairing;
       if (installedApi().syncSnapshot) {
         const { syncSeq, syncGen } = get();
+        missedSince ??= { syncSeq, syncGen };
+        const since = missedSince;
         const payload = await boxApi().syncSnapshot({
-          ...(syncSeq !== null && { sinceSeq: syncSeq }),
-          ...(syncGen !== null && { sinceGen: syncGen }),
+          ...(since.syncSeq !== null && { sinceSeq: since.syncSeq }),
+          ...(since.syncGen !== null && { sinceGen: since.syncGen }),
         });
         if (asked !== pairing) return;
+        const held = get();
+        const isMoved = payload.gen === held.syncGen && held.syncSeq !== syncSeq;
+        // Older than a change that has come meanwhile: the next answer has both.
+        if (isMoved && payload.seq < (held.syncSeq ?? 0)) return held.refresh();
+        missedSince = null;
+        set(since);
         get().applySyncPayload(payload);
         // One that fails is made up for by the next refresh.
         if (lacksCredentials) readCredentials().catch(() => {});
@@ -75,6 +89,7 @@ export const createSync: Slice<
     },
 
     forgetSync() {
+      missedSince = null;
       removeSavedSnapshot();
       set({ syncGen: null, syncSeq: null, projects: [], status: {}, loaded: false });
     },
@@ -95,16 +110,17 @@ export const createSync: Slice<
       if (changed.projects) get().applyProjects(changed.projects);
       isSavedList = changed.config === restoredConfig();
       set({ syncGen: gen, syncSeq: seq, ...('stale' in changed && { boxStale: Boolean(changed.stale) }) });
-      schedulePersist(get);
+      schedulePersist(() => ({ ...get(), ...missedSince }));
     },
 
     applyPairing({ serverUrl, boxId, boxToken }) {
       pairing += 1;
-      set({ serverUrl, boxId, boxToken });
+      get().applyConfig({ ...get().boxConfig, serverUrl, boxId, boxToken });
     },
 
     clearPairing() {
       pairing += 1;
+      missedSince = null;
       lacksCredentials = false;
       forgetCredentials();
       forgetTypedWords();

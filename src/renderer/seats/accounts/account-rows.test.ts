@@ -30,9 +30,9 @@ test.each<[string[], Record<string, DeclaredModel>, string]>([
     ['known', 'odd'],
     {
       'lab/known': { price: 'free' },
-      'lab/odd': { catalogId: 'known', price: { input: 0.4 }, caches: false },
+      'lab/odd': { catalogId: 'known', price: { input: 0.075 }, caches: false },
     },
-    'declared · $0.40 / $0.00 per M',
+    'declared · $0.08 / $0.00 per M',
   ],
 ])('an endpoint with %j, declared as %j', (models, declared, help) => {
   const [row] = buildAccountRows(

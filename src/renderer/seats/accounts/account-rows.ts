@@ -15,6 +15,7 @@ import {
 } from '../../models/identity/eligibility.ts';
 import type { ModelIndex } from '../../models/identity/model-index.ts';
 import { resolveIdentity } from '../../models/identity/resolve-identity.ts';
+import { withCents } from '../../rules/format.ts';
 import { isFiniteNum, isObj, listOf, numOrNull, recordOf } from '../../rules/values.ts';
 import { askProviderAuth } from '../sign-in/connect-flow.ts';
 import { quietly } from '../sign-in/flow.ts';
@@ -60,7 +61,7 @@ function priceText(price: DeclaredModel['price']): string | null {
   if (!isObj(price)) return null;
   const sides = [price.input, price.output];
   if (sides.every(side => side != null && !isFiniteNum(side))) return null;
-  return `${sides.map(side => `$${(numOrNull(side) ?? 0).toFixed(2)}`).join(' / ')} per M`;
+  return `${sides.map(side => `$${withCents(numOrNull(side) ?? 0)}`).join(' / ')} per M`;
 }
 
 /** What Auto still needs for any of the endpoint's enabled models, and the first price that was declared. */

@@ -1,18 +1,25 @@
 /** Adds an endpoint: its details, a probe for its models, then the choice among them. */
-import { type ChangeEvent, useId, useState } from 'react';
+import { type ChangeEvent, useEffect, useEffectEvent, useId, useState } from 'react';
 import { carryOut } from '../../foundation/carry-out.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
+import { STAYS } from '../../foundation/kit/focus-trap.ts';
 import { Field } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
+import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { BoxLeftError, failureText } from '../../rules/failures.ts';
 import { countOf } from '../../rules/format.ts';
 import { isEqual } from '../../rules/keep-same.ts';
 import looks from '../looks.module.css';
 import { OutcomeLine, QuestionInPlace, submitBy } from '../pieces.tsx';
-import { restartChatEngine } from '../restart-engine.ts';
+import {
+  isAnyTurnRunning,
+  putRestartOff,
+  restartChatEngine,
+  SAVED_BUT_ENDS_TURNS,
+} from '../restart-engine.ts';
 import { slugifyProviderId } from '../sign-in/sign-in.ts';
 import styles from './accounts.module.css';
 import {
@@ -40,11 +47,14 @@ interface CustomProviderFormProps {
 
 export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFormProps) {
   const headingId = useId();
+  const isShown = useIsShown();
   const writing = useWriting('new endpoint', EMPTY_DRAFT);
   const draft = writing.value;
   const [apiKey, setApiKey] = useState('');
   const [found, setFound] = useState<{ models: string[]; ticked: string[] } | null>(null);
   const [work, setWork] = useState<keyof typeof WORK_LABELS | null>(null);
+  /** An endpoint is saved, and its user is asked whether the chat engine may restart. */
+  const [restartDue, setRestartDue] = useState(false);
   /** The endpoint that has the same id, while the user is asked about it. */
   const [clash, setClash] = useState<string | null>(null);
   /**
@@ -78,16 +88,32 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
     );
     if (!ending.done) throw ending.message === null ? new BoxLeftError() : new Error(ending.message);
     setSavedId(id);
-    setWork('restart');
-    await restartChatEngine().catch(error => {
-      throw new Error(`Provider saved, but restarting opencode failed: ${failureText(error)}`);
-    });
-    await onSaved();
+    if (!(await isAnyTurnRunning())) await restart();
+    else if (isShown()) setRestartDue(true);
+    else putRestartOff();
     writing.forget();
     setApiKey('');
     setFound(null);
     setSavedId(null);
   }
+
+  async function restart() {
+    setWork('restart');
+    await restartChatEngine().catch(error => {
+      putRestartOff();
+      throw new Error(`Provider saved, but restarting opencode failed: ${failureText(error)}`);
+    });
+    await onSaved();
+  }
+
+  const answerRestart = useAction(null, async (mayEndTurns: boolean) => {
+    setRestartDue(false);
+    if (mayEndTurns) return restart().finally(() => setWork(null));
+    putRestartOff();
+    await onSaved();
+  });
+  const leave = useEffectEvent(() => restartDue && putRestartOff());
+  useEffect(() => () => void leave(), []);
 
   const next = useAction(null, async (mayReplace: boolean) => {
     // The details can still be edited after the probe.
@@ -116,6 +142,7 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
     },
   });
 
+  const error = next.error ?? answerRestart.error;
   const taken = takenNameError(draft.name, subscriptions);
   const isWhole = customProviderDraftError(draft, subscriptions) === null;
   const canGoOn = isWhole && found?.ticked.length !== 0;
@@ -158,12 +185,13 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
       />
       <Field
         {...field(apiKey, setApiKey)}
+        {...(apiKey && STAYS)}
         label="API key (optional)"
         placeholder="sk-…"
         type="password"
         autoComplete="off"
       />
-      {next.error && <OutcomeLine ok={false} text={next.error} />}
+      {error && <OutcomeLine ok={false} text={error} />}
       {found && !work && (
         <ModelChecklist
           models={found.models}
@@ -179,6 +207,16 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
           tone="danger"
           onConfirm={() => void next.run(true)}
           onCancel={() => setClash(null)}
+        />
+      )}
+      {restartDue && (
+        <QuestionInPlace
+          text={SAVED_BUT_ENDS_TURNS}
+          label="Restart now"
+          cancelLabel="Later"
+          tone="primary"
+          onConfirm={() => void answerRestart.run(true)}
+          onCancel={() => void answerRestart.run(false)}
         />
       )}
       <Button

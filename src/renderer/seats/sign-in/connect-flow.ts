@@ -14,7 +14,7 @@ import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { CLAUDE_SITE_URL } from '../../rules/hosts.ts';
 import { listOf, numOrNull, textIn } from '../../rules/values.ts';
-import { restartChatEngine } from '../restart-engine.ts';
+import { isAnyTurnRunning, putRestartOff, restartChatEngine } from '../restart-engine.ts';
 import { BAD_CODE_TEXT, type ClaudeLogin, dropLogin, typeCode, watchLogin } from './claude-login.ts';
 import { type CommonPhase, Flow, quietly, type Step } from './flow.ts';
 import { deviceAuthErrorMessage, isPollExpired, UNREACHABLE_TEXT } from './sign-in.ts';
@@ -38,6 +38,8 @@ export type ConnectPhase =
   | { kind: 'needsKey'; consoleUrl: string | null; inputError?: string }
   | ({ kind: 'needsClaudeLogin' } & ClaudeLogin)
   | { kind: 'installingClaudeCli'; sessionKey: string; cwd: string }
+  /** `isSaved`: the credential, so that only the restart is left. */
+  | { kind: 'endsTurns'; isSaved: boolean; goOn: () => void }
   | { kind: 'applying' }
   | { kind: 'done' }
   | { kind: 'installFailed'; message: string };
@@ -49,6 +51,7 @@ const PHASE_LABELS: Record<ConnectPhase['kind'], string> = {
   needsKey: 'Enter your API key',
   needsClaudeLogin: 'Awaiting Claude sign-in',
   installingClaudeCli: 'Installing the Claude CLI',
+  endsTurns: 'Agents are working',
   applying: 'Applying…',
   done: 'Connected',
   failed: 'Failed',
@@ -80,6 +83,8 @@ const lastStarts = ofBox(new Map<string, Step>());
 
 export class ConnectFlow extends Flow<ConnectPhase> {
   private isLeft = false;
+  /** The user has been asked. */
+  private mayEndTurns = false;
 
   constructor(private readonly id: string) {
     super();
@@ -87,6 +92,7 @@ export class ConnectFlow extends Flow<ConnectPhase> {
 
   protected async begin(step: Step): Promise<void> {
     lastStarts.set(this.id, step);
+    this.mayEndTurns = false;
     const reply = await askProviderAuth({ action: 'start', id: this.id }).catch(() => 'unreachable' as const);
     if (reply === 'unreachable') return step.ended ? undefined : this.fail(UNREACHABLE_TEXT);
     if (step.ended) return this.dropLateStart(step, reply);
@@ -162,10 +168,26 @@ export class ConnectFlow extends Flow<ConnectPhase> {
       startedAt: numOrNull(reply.startedAt) ?? nowMs(),
       cwd: textIn(reply.cwd, '~'),
     };
-    const cli = await quietly(boxApi().opencodeClaudeCliStatus());
-    if (step.ended) dropLogin(login.sessionKey);
-    else if (cli && cli.installed !== true) this.install(login);
-    else this.logIn(login);
+    const [cli, endsTurns] = await Promise.all([
+      quietly(boxApi().opencodeClaudeCliStatus()),
+      // At the end of this sign-in the box restarts its chat engine by itself.
+      isAnyTurnRunning(),
+    ]);
+    if (step.ended) return dropLogin(login.sessionKey);
+    const goOn = () => (cli && cli.installed !== true ? this.install(login) : this.logIn(login));
+    if (endsTurns) this.ask(false, goOn, () => dropLogin(login.sessionKey));
+    else goOn();
+  }
+
+  /** Before a restart of the chat engine that would end somebody's turn. */
+  private ask(isSaved: boolean, act: () => void, giveUp: () => void): void {
+    const goOn = () => {
+      this.mayEndTurns = true;
+      act();
+    };
+    const step = this.enter({ kind: 'endsTurns', isSaved, goOn });
+    step.onEnd(() => this.mayEndTurns || giveUp());
+    if (this.isLeft) step.end();
   }
 
   private install(login: PendingLogin): void {
@@ -226,6 +248,8 @@ export class ConnectFlow extends Flow<ConnectPhase> {
   private async apply({ restarted }: { restarted: boolean }): Promise<void> {
     const step = this.enter({ kind: 'applying' });
     const { boxSeq } = useStore.getState();
+    if (!restarted && !this.mayEndTurns && (await isAnyTurnRunning()))
+      return this.ask(true, () => void this.apply({ restarted }), putRestartOff);
     if (!restarted) await quietly(restartChatEngine());
     // An engine with much to do restarts slowly: the provider's own time begins here.
     const restartedAt = nowMs();

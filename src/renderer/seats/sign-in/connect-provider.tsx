@@ -4,6 +4,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { ExternalLink } from '../../foundation/markdown/external-link.tsx';
 import { CLAUDE_SITE_URL } from '../../rules/hosts.ts';
 import looks from '../looks.module.css';
+import { ENDS_TURNS, SAVED_BUT_ENDS_TURNS } from '../restart-engine.ts';
 import {
   ClaudeLoginBlock,
   FlowFrame,
@@ -107,6 +108,17 @@ function PhaseBody({ flow, phase, since, onCancel }: PhaseBodyProps) {
           </p>
           <ServerTerminal sessionKey={phase.sessionKey} cwd={phase.cwd} launcherId="claude-cli-install" />
         </Wait>
+      );
+    case 'endsTurns':
+      return (
+        <Halt tone="warn" message={phase.isSaved ? SAVED_BUT_ENDS_TURNS : ENDS_TURNS}>
+          <Button tone="primary" onClick={phase.goOn}>
+            {phase.isSaved ? 'Restart now' : 'Sign in & restart'}
+          </Button>
+          <Button tone="ghost" onClick={onCancel}>
+            {phase.isSaved ? 'Later' : 'Cancel'}
+          </Button>
+        </Halt>
       );
     case 'applying':
       return <Wait stage="Restarting opencode" since={since} />;

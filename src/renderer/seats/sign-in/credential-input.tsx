@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
+import { STAYS } from '../../foundation/kit/focus-trap.ts';
 import { INPUT_BASE, LABEL_CLS } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
@@ -66,6 +67,7 @@ export function CredentialInput({
           autoCapitalize="off"
           autoCorrect="off"
           autoComplete="off"
+          {...(value && STAYS)}
           onChange={event => setValue(event.target.value)}
         />
         <Button tone="primary" type="submit" disabled={!value.trim()} loading={busy}>

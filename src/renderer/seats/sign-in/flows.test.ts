@@ -137,6 +137,25 @@ test.each([
   stopHearing();
 });
 
+test.each([
+  ['saved, and a restart is put off', 'api-key', [], true],
+  ['not begun, where the sign-in itself restarts the engine', 'claude-login', ['login-cancel'], false],
+])(
+  'while an agent works, a provider whose card is closed at the question is %s',
+  async (_, shape, ended, due) => {
+    useStore.setState({ boxToken: 'token', opencodeRestartNeeded: false });
+    const sessionsWindowStatus = async () => ({ someone: { running: true } });
+    const { told } = box({ sessionsWindowStatus }, { start: { ...LOGIN, shape }, key: { ok: true } });
+    const { flow, phase, stop } = await connect();
+    if (shape === 'api-key') await flow.submit('key');
+    await pass();
+    expect([phase().kind, told]).toEqual(['endsTurns', []]);
+    stop();
+    await pass();
+    expect([told, useStore.getState().opencodeRestartNeeded]).toEqual([ended, due]);
+  },
+);
+
 test('a link that comes in two pieces is told whole, and a code is typed without its blanks', async () => {
   const { emit, told } = box({}, { start: LOGIN });
   const { flow, phase } = await connect();

@@ -80,7 +80,6 @@ function SettingField({ entry, value, onCommit, credential }: SettingFieldProps)
       type={credential ? 'password' : 'text'}
       // The browser takes no notice of "off" on a password.
       autoComplete={credential ? 'new-password' : 'off'}
-      onKeyDown={({ key }) => key === 'Enter' && input.onBlur()}
       footer={<SaveStatus status={credential || status === 'saving' ? status : null} />}
     />
   );

@@ -1,4 +1,14 @@
-import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef, useState } from 'react';
+import { MODAL, STAYS } from '../../foundation/kit/focus-trap.ts';
+import { ownEscape } from '../../seats/pieces.tsx';
+
+type TextInput = HTMLInputElement | HTMLTextAreaElement;
+
+/** Whoever goes to another window, or to a palette above this one's dialogs, may come back with the rest. */
+function isLeft({ target, relatedTarget }: FocusEvent): boolean {
+  const modal = relatedTarget?.closest(MODAL);
+  return target !== document.activeElement && (!modal || modal.contains(target));
+}
 
 interface DraftOptions {
   /** A text that it doesn't accept stays in the field and is not saved. */
@@ -6,8 +16,9 @@ interface DraftOptions {
 }
 
 /**
- * A text that is saved when its field is left, also by vanishing: a field that is taken from the page reports no
- * blur. Until something is typed the field follows `value`. `commit` shows the text in `value` at once.
+ * A text that is saved when its field is left, or by Enter in a single line. Escape takes back what has been typed, and
+ * no key leads elsewhere until then: half a credential must not take a whole one's place. Until something is typed the
+ * field follows `value`. `commit` shows the text in `value` at once.
  */
 export function useDraft(
   value: string,
@@ -31,17 +42,33 @@ export function useDraft(
     if (own === commits.current) setStatus(saved && typed.current === null ? 'saved' : null);
   }
 
-  const latest = useRef(leave);
-  useLayoutEffect(() => {
-    latest.current = leave;
-  });
-  useLayoutEffect(() => () => void latest.current(), []);
-
-  function onChange({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>): void {
+  function onChange({ target }: ChangeEvent<TextInput>): void {
     typed.current = target.value;
     setDraft(target.value);
     setStatus(held => (held === 'saved' ? null : held));
   }
 
-  return { status, input: { value: draft ?? value, onChange, onBlur: leave } };
+  const takingBack = ownEscape(() => {
+    typed.current = null;
+    setDraft(null);
+  });
+
+  const isUnsaved = draft !== null && draft !== value;
+
+  function onKeyDown(event: KeyboardEvent<TextInput>): void {
+    if (event.key === 'Enter' && event.currentTarget instanceof HTMLInputElement) void leave();
+    else if (isUnsaved) takingBack.onKeyDown(event);
+  }
+
+  return {
+    status,
+    input: {
+      ...(isUnsaved && takingBack),
+      ...(isUnsaved && accepts?.(draft) !== false && STAYS),
+      value: draft ?? value,
+      onChange,
+      onKeyDown,
+      onBlur: (event: FocusEvent) => void (isLeft(event) && leave()),
+    },
+  };
 }

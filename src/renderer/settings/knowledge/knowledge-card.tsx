@@ -25,13 +25,13 @@ const POLL_MS = 10_000;
 const settingsIn = (reply: KnowledgeSettings): KnowledgeSettings | null =>
   Array.isArray(reply?.projects) ? { ...reply, projects: reply.projects.filter(row => isObj(row)) } : null;
 
-const readSettings = async () => settingsIn(await boxApi().knowledgeSettingsGet());
+export const readKnowledge = async () => settingsIn(await boxApi().knowledgeSettingsGet());
 
-const saveSettings = (patch: KnowledgePatch) =>
+export const saveKnowledge = (patch: KnowledgePatch) =>
   boxApi().knowledgeSettingsSet({ patch }).catch(explainRejection);
 
 export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
-  const { data: settings, reload, standIn } = useFirstRead('the knowledge settings', readSettings, POLL_MS);
+  const { data: settings, reload, standIn } = useFirstRead('the knowledge settings', readKnowledge, POLL_MS);
   const [done, setDone] = useState<string | null>(null);
   // Another device or an agent may have changed back what it tells of.
   const [toldOf, setToldOf] = useState(settings);
@@ -39,7 +39,7 @@ export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
     setToldOf(settings);
     setDone(null);
   }
-  const { run, busy, error } = useAction("Couldn't save", saveSettings, { reload, isDone: holdsPatch });
+  const { run, busy, error } = useAction("Couldn't save", saveKnowledge, { reload, isDone: holdsPatch });
   const save = useCallback(
     async (patch: KnowledgePatch, doneText: string) => {
       setDone(null);

@@ -3,14 +3,16 @@ import type { ChangelogEntry, UpdateTarget } from '../../../shared/box-services.
 import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
+import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
 import { formatClockTime } from '../../rules/format.ts';
 import { isObj, listOf } from '../../rules/values.ts';
 import { refreshUpdateTargets } from '../../updates/refresh.ts';
-import { desktopUpdateBusy, isCliTarget, rowUpdateState } from '../../updates/targets.ts';
+import { desktopUpdateBusy, FINISH_FIRST, isCliTarget, rowUpdateState } from '../../updates/targets.ts';
 import { UpdateTargetRow } from '../../updates/update-target-row.tsx';
+import { isTextHeld } from '../../updates/use-update-flows.ts';
 import { reported, toast } from '../failure-notice.tsx';
 import { FLUSH_END, Help, Line, Offer, Zone } from '../page-parts.tsx';
 import type { Versions } from '../use-versions.ts';
@@ -47,6 +49,7 @@ const installUpdate = () =>
 
 export function About({ versions, onShowWhatsNew, ...rows }: AboutProps) {
   const prompt = useStore(state => state.updatePrompt);
+  const [asking, setAsking] = useState(false);
   const [checkedAt, setCheckedAt] = useState<number | null>(null);
   const check = useAction(null, async () => {
     await refreshUpdateTargets(versions);
@@ -58,12 +61,23 @@ export function About({ versions, onShowWhatsNew, ...rows }: AboutProps) {
       {prompt && (
         <Zone slim>
           <Offer text={<b>Update ready: {prompt.releaseName || prompt.version}</b>}>
-            <Button tone="primary" onClick={installUpdate}>
+            <Button tone="primary" onClick={() => (isTextHeld() ? setAsking(true) : void installUpdate())}>
               Restart to update
             </Button>
           </Offer>
         </Zone>
       )}
+      <ConfirmModal
+        open={asking}
+        title="Restart to update?"
+        body={FINISH_FIRST}
+        confirmLabel="Restart to update"
+        onCancel={() => setAsking(false)}
+        onConfirm={() => {
+          setAsking(false);
+          void installUpdate();
+        }}
+      />
       <Zone>
         <Line>
           <Button tone="default" ariaDisabled={check.busy} onClick={() => check.run()}>

@@ -94,7 +94,6 @@ function PortField() {
         max={MAX_PORT}
         invalid={!isPort(input.value)}
         help="Local port forwarded to the server's opencode serve instance. Defaults to 14096 to avoid colliding with a local opencode on 4096."
-        onKeyDown={({ key }) => key === 'Enter' && input.onBlur()}
         footer={<SaveStatus status={status} />}
       />
     </div>

@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
-import { resetAll } from '../apply-setting.ts';
 import { FLUSH_END, GroupCard, Offer, Zone } from '../page-parts.tsx';
+import { resetAll } from '../reset-all.ts';
+import { SETTINGS } from '../setting-entries.ts';
 import { About, type AboutProps } from './about.tsx';
 import { Backup } from './backup.tsx';
 
@@ -20,11 +21,13 @@ export const GeneralSection = (about: AboutProps) => (
   </>
 );
 
+const KEYS = SETTINGS.filter(({ control }) => control === 'password').map(({ label }) => label);
+
 function ResetAll() {
   const [asking, setAsking] = useState(false);
   return (
     <Zone slim>
-      <Offer text="Restore every setting below to its default. This does not remove your server pairing or projects.">
+      <Offer text="Return the settings to their defaults. This does not remove your server pairing or projects.">
         <Button tone="danger" hook={FLUSH_END} onClick={() => setAsking(true)}>
           Reset all settings…
         </Button>
@@ -32,7 +35,7 @@ function ResetAll() {
       <ConfirmModal
         open={asking}
         title="Reset all settings?"
-        body="Every setting will return to its default. Your server pairing and projects are not affected."
+        body={`The settings return to their defaults, and whatever lets agents act unasked is switched off. Your ${KEYS.join(' and ')} will be deleted. Accounts, models, secrets, your server pairing and projects are not affected.`}
         confirmLabel="Reset"
         onCancel={() => setAsking(false)}
         onConfirm={() => {

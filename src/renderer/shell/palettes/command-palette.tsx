@@ -134,8 +134,8 @@ export interface SessionPalettesHandle {
 
 interface SessionPalettesProps {
   ref: Ref<SessionPalettesHandle>;
-  /** The user goes elsewhere, out of whatever lies over the window. */
-  onLeave: () => void;
+  /** The user goes elsewhere, out of whatever lies over the window. False keeps them there. */
+  onLeave: () => boolean;
   onActivate: (place: Place) => void;
 }
 
@@ -170,12 +170,10 @@ export function SessionPalettes({ ref, onLeave, onActivate }: SessionPalettesPro
           setSel={setSel}
           onClose={() => setPaletteOpen(false)}
           onActivate={place => {
-            onLeave();
-            onActivate(place);
+            if (onLeave()) onActivate(place);
           }}
           onOpenInbox={() => {
-            onLeave();
-            setInboxOpen(true);
+            if (onLeave()) setInboxOpen(true);
           }}
         />
       )}

@@ -67,7 +67,7 @@ function open(api: InstalledApi = {}, more: Partial<Parameters<typeof Sidebar>[0
       onNewSessionInProject={onNewSessionInProject}
       onOpenResumeModal={() => {}}
       onOpenCto={() => {}}
-      onLeave={() => {}}
+      onLeave={() => true}
       gated={false}
       ctoState={null}
       onOpenRoutines={() => {}}

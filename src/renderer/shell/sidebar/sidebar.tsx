@@ -40,8 +40,8 @@ export interface SidebarProps {
   onNewSessionInProject: (project: string) => void;
   onOpenResumeModal: () => void;
   onOpenCto: () => void;
-  /** The user goes elsewhere by a palette: whatever lies over the window closes. */
-  onLeave: () => void;
+  /** The user goes elsewhere by a palette: whatever lies over the window closes. False when something has to stay. */
+  onLeave: () => boolean;
   /** The upgrade gate stands before the whole window, and no palette above it. */
   gated: boolean;
   ctoState: CtoState | null;
