@@ -38,22 +38,18 @@ test('everything that waits is answered, until nothing needs the user', async ()
   await press(/^Answer now: Deploy billing/);
   await press('Allow once');
   await see('Staging is migrated.');
-  // A sentence that waits in the chat's field goes on there, and is no secret.
+  // The key goes into the form, and neither to the agent along with a half sentence nor into a new session's draft.
   const prompt = promptField(page);
+  await prompt.click();
+  await page.keyboard.type('Then look ');
+  await page.keyboard.press('Control+t');
+  await press('Open the CTO overview');
+  await page.mouse.move(0, 0);
+  await button(/^Answer now: The error tracker/).dblclick();
   const value = page.getByPlaceholder(/^value/);
-  const answerIn = async (field: Locator, words: string) => {
-    await press('Open the CTO overview');
-    await press(/^Answer now: The error tracker/);
-    await value.waitFor();
-    await expect.poll(() => field.evaluate(its => its === document.activeElement)).toBe(true);
-    await page.keyboard.type(words);
-  };
-  await prompt.fill('Then look ');
-  await answerIn(prompt, 'at the tracker');
-  expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['Then look at the tracker', '']);
-  await prompt.fill('');
-  await answerIn(value, 'abc');
-  expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['', 'abc']);
+  await value.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('abc');
+  expect([await prompt.inputValue(), await value.inputValue()]).toEqual(['Then look ', 'abc']);
   await press('Save');
   await expect.poll(() => box.state.secrets.map(({ meta }) => meta.key)).toEqual(['TRACKER_TOKEN']);
   await press('Open the CTO overview');

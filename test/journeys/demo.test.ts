@@ -183,7 +183,7 @@ test('what only a box or a browser could do is refused in plain words, and the C
       await page.reload();
     }
     await press('Open the CTO overview');
-    await shown(REFUSAL);
+    await shown('The demo has no CTO conversation.');
     await press('Dashboard');
     await shown('blocked — question above');
     expect(await page.getByText('Work state unavailable').count()).toBe(0);

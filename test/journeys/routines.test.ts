@@ -92,7 +92,7 @@ test('a routine is made, tried, read, followed up and kept; a save that fails lo
   const { page, box } = window;
   await button('Open Routines').click();
   await button('New routine').click();
-  await field('Name').fill('Checkout watch');
+  await page.keyboard.type('Checkout watch');
   await field('What should it do each time?').fill('Look at the checkout with $shop-query.');
   await button('Custom').click();
   await field('Cron').fill('0 0 31 2 *');

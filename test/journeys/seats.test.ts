@@ -81,6 +81,9 @@ test('an expired seat is signed back in, and a login of another organisation bec
 
   await button('Add seat to Work').click();
   await link.waitFor();
+  box.fail('pty:write', 'network', 1);
+  await paste('Code from the page', 'other');
+  await see("Couldn't reach the server. Try again.");
   await paste('Code from the page', 'other');
   await button('Create new account').click();
   await see('Added the account “Northwind” — noor@example.com is signed in.');

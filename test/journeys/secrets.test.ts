@@ -8,6 +8,8 @@ import { startPaired } from '../support/paired.ts';
 
 /** Every value in this journey holds it. */
 const MARK = 'pl41nt3xt';
+/** It is worth nothing without its line ends. */
+const privateKey = (name: string) => `-----BEGIN KEY-----\n${MARK}-${name}\n-----END KEY-----\n`;
 
 const filesWith = (folder: string, text: string): string[] =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -28,11 +30,17 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
       .filter(({ meta }) => meta.key === key)
       .map(({ meta, value }) => `${meta.scope} ${value}`);
 
+  async function paste(text: string) {
+    await page.evaluate(text => navigator.clipboard.writeText(text), text);
+    await page.keyboard.press('Control+v');
+  }
+
   async function renameAndReplace(key: string) {
     await button(`Edit ${key}`).click();
     await page.keyboard.type(`${key}_2`);
     await button('Replace value…').click();
-    await page.keyboard.type(`${MARK}-new\n`);
+    await paste(privateKey('new'));
+    await page.keyboard.press('Enter');
     await button(`Edit ${key}_2`).waitFor();
   }
 
@@ -58,12 +66,24 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
     await button('Save').click();
     await page.getByText("can't store ••••").waitFor();
     await expectAccessible(page);
+    await page.getByLabel('Value').selectText();
+    await paste(privateKey('chat'));
     await button('Save').dblclick();
+    await expect.poll(() => held('FROM_CHAT')).toEqual([`project ${privateKey('chat')}`]);
     await renameAndReplace('FROM_CHAT');
-    expect(held('FROM_CHAT_2')).toEqual([`project ${MARK}-new`]);
+    expect(held('FROM_CHAT_2')).toEqual([`project ${privateKey('new')}`]);
     await button('Delete FROM_CHAT_2').click();
     await button('Delete').click();
     await expect.poll(() => held('FROM_CHAT_2')).toEqual([]);
+
+    // A name that is taken isn't taken over unsaid.
+    await button('+ Add secret').click();
+    await page.keyboard.type('SMTP_PASSWORD');
+    await page.getByLabel('Value').fill('x');
+    await button('Save').waitFor();
+    await page.getByLabel('Available to').selectOption('shared');
+    await button('Replace').waitFor();
+    await button('Cancel').click();
 
     await button('Manage all in Settings ↗').click();
     await page.getByText('chat closed').waitFor();
@@ -76,12 +96,14 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
       ['One chat', 'session'],
     ] as const) {
       await button('+ Add secret').click();
+      await page.keyboard.type('TOKEN');
       await button(chip).click();
-      await page.getByLabel('Name', { exact: true }).fill('TOKEN');
-      await page.getByLabel('Value', { exact: true }).fill(`${MARK}-${scope}`);
+      await page.getByLabel('Value', { exact: true }).focus();
+      await paste(privateKey(scope));
       await page.keyboard.press('Enter');
+      await expect.poll(() => held('TOKEN')).toEqual([`${scope} ${privateKey(scope)}`]);
       await renameAndReplace('TOKEN');
-      expect(held('TOKEN_2')).toEqual([`${scope} ${MARK}-new`]);
+      expect(held('TOKEN_2')).toEqual([`${scope} ${privateKey('new')}`]);
       await button('Delete TOKEN_2').click();
       await button('Delete').click();
       await page.getByRole('dialog', { name: 'Delete TOKEN_2?' }).waitFor({ state: 'detached' });

@@ -110,7 +110,7 @@ test('files land in the folder that was typed here, not in half of one, and neve
   await page.getByText('AI sent you a file').waitFor();
   expect(existsSync(join(folder, 'invoices.csv'))).toBe(false);
   await open('Files');
-  await page.getByLabel('Auto-save files the AI sends').check();
+  await settings().getByText('Auto-save files the AI sends', { exact: true }).click();
   await page.keyboard.press('Escape');
   await settings().waitFor({ state: 'detached' });
   await exportInvoices();
@@ -160,11 +160,13 @@ test.each([
 
     expect(box.pairing.tokens.has(boxToken)).toBe(warning !== null);
     expect((await hostConfig()).boxToken).toBe('');
-    expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(box.url);
+    const stored = await page.evaluate(() => JSON.stringify({ ...localStorage }));
+    for (const trace of [box.url, 'ses_', 'infra', 'marketing']) expect(stored).not.toContain(trace);
     const holders = readdirSync(home.folder, { recursive: true, withFileTypes: true })
       .filter(entry => entry.isFile())
       .map(({ parentPath, name }) => join(parentPath, name))
-      .filter(path => existsSync(path) && readFileSync(path).includes(boxToken));
+      .filter(path => existsSync(path))
+      .filter(path => readFileSync(path).includes(path.includes('Cache_Data') ? box.url : boxToken));
     expect(holders).toEqual([]);
 
     await pairByHand(page, box.url, box.pairing.newCode());

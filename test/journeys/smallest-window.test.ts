@@ -96,6 +96,17 @@ test('the CTO can be reached whole beside the artifacts', async () => {
   await expectInSight(button('Open CTO settings & health'));
 });
 
+test('what an agent sends leaves a new session its field', async () => {
+  const { box, page } = client;
+  box.push({ kind: 'agentFile', payload: { remotePath: '/home/dev/a.csv', name: 'a.csv', size: 1 } });
+  await page.getByText('AI sent you a file').waitFor();
+  await page.keyboard.press('Control+t');
+  const field = page.getByPlaceholder('Describe a task');
+  const { width } = (await field.boundingBox())!;
+  await field.click({ position: { x: width - 80, y: 40 } });
+  await button('Dismiss').click();
+});
+
 test('a notice in the settings lies on no control of their rows', async () => {
   const { box, page } = client;
   onTestFinished(box.fail('config:update', 'No room left'));

@@ -68,8 +68,6 @@ export async function fetchWithTimeout(
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
     return await fetchFromBox(url, {
-      // What the box says is kept in no cache, which would outlive the application.
-      cache: 'no-store',
       ...request,
       signal: signal ? AbortSignal.any([signal, abort.signal]) : abort.signal,
     });

@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { boxVersion, installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
@@ -222,11 +222,15 @@ test('files that are dragged over it can be dropped, other things not', async ()
   const input = await field();
   fireEvent.dragEnter(input, { dataTransfer: { types: ['text/plain'] } });
   expect(screen.queryByText('Drop to attach')).toBeNull();
-  fireEvent.dragEnter(input, { dataTransfer: { types: ['Files'] } });
-  fireEvent.dragEnter(input, { dataTransfer: { types: ['Files'] } });
-  fireEvent.dragLeave(input, { dataTransfer: { types: ['Files'] } });
+  const dataTransfer = { types: ['Files'] };
+  const leaveFor = (relatedTarget: Element) =>
+    fireEvent(input, Object.assign(createEvent.dragLeave(input, { dataTransfer }), { relatedTarget }));
+  // An element that is drawn anew beneath the pointer is entered twice, and left once.
+  fireEvent.dragEnter(input, { dataTransfer });
+  fireEvent.dragEnter(input, { dataTransfer });
+  leaveFor(input.parentElement!);
   expect(screen.getByText('Drop to attach')).toBeDefined();
-  fireEvent.dragLeave(input, { dataTransfer: { types: ['Files'] } });
+  leaveFor(document.body);
   expect(screen.queryByText('Drop to attach')).toBeNull();
 });
 

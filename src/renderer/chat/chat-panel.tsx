@@ -158,10 +158,12 @@ export function ChatPanel(props: ChatPanelProps) {
     );
   }
   if (loadError || !isLoaded) {
+    // A key that has been asked for is typed into its form, which comes with the chat.
+    const mayTypeAhead = isActive && MAY.write[kind.name] && !resources.openPanel;
     const wait = loadError ? (
       <LoadFailure error={loadError} onRetry={() => void transcript.load()} />
     ) : (
-      <Connecting composer={isActive && MAY.write[kind.name] ? composer : null} />
+      <Connecting composer={mayTypeAhead ? composer : null} />
     );
     if (kind.name === 'run') return kind.aroundWait(wait);
     if (kind.name !== 'previous') return wait;

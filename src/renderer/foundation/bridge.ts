@@ -9,6 +9,9 @@ import { isDemoMode } from './platform.ts';
 export const getBreloPreload = (): Partial<BreloPreload> | undefined =>
   isDemoMode ? undefined : (globalThis as { __breloPreload?: Partial<BreloPreload> }).__breloPreload;
 
-/** `fetch` for an address of the box. It sends and takes no cookies. */
+/**
+ * `fetch` for an address of the box. It sends and takes no cookies, and what the box says is kept in no cache, which
+ * would outlive the pairing.
+ */
 export const fetchFromBox = (url: string, request: RequestInit): Promise<Response> =>
-  fetch(getBreloPreload() ? LED_ON + url : url, { credentials: 'omit', ...request });
+  fetch(getBreloPreload() ? LED_ON + url : url, { credentials: 'omit', cache: 'no-store', ...request });

@@ -82,13 +82,15 @@ export function moveHistories<Change extends { from: Place; to: Place | null }>(
 
 export const restoreHistory = (place: Place, text: string): void => writeText(historyKey(place), text);
 
-/** With the box that they were typed to: sent prompts, and words that wait for the successor of a chat. */
-export function forgetTypedWords(): void {
+/** The keys that name something of a box: its projects, its sessions, and what was typed to them. */
+const OF_BOX =
+  /^brelo:((window|handoff|chat|session|delegate|model-auto):|explorer:(?!mdView$)|(lastActiveSession|collapsed-projects)$)/;
+
+export function forgetBoxKeys(): void {
   try {
     const storage = pageStorage();
     const keys = Array.from({ length: storage.length }, (_, at) => storage.key(at) ?? '');
-    for (const key of keys)
-      if (/^brelo:(window:.*:history|handoff:carry:.*)$/s.test(key)) storage.removeItem(key);
+    for (const key of keys) if (OF_BOX.test(key)) storage.removeItem(key);
   } catch {
     // A closed storage holds nothing that could be shown.
   }

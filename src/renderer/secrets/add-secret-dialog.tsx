@@ -7,10 +7,11 @@ import { Modal } from '../foundation/kit/dialogs.tsx';
 import { Field, LABEL_CLS, META_CLS } from '../foundation/kit/form.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { Select } from '../foundation/kit/select.tsx';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { listChatWindows } from './groups.ts';
-import { onEnter, ValueField } from './parts.tsx';
+import { onEnter, TakenNote, ValueField } from './parts.tsx';
 import {
   type AddDraft,
   buildAddInput,
@@ -71,7 +72,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
     add.clearError();
   };
   const canAdd = canAddSecret(draft);
-  const isTaken = canAdd && secrets.some(isInSlotOf(draft));
+  const isTaken = canAdd && !add.busy && secrets.some(isInSlotOf(draft));
   const submit = async () => {
     if (canAdd && (await add.run())) onClose();
   };
@@ -114,6 +115,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
         <Field
           label="Name"
           placeholder="GITHUB_PAT"
+          inputRef={takeFocus}
           value={draft.key}
           invalid={isWrongKey(draft.key)}
           help={isWrongKey(draft.key) && <span className={styles.danger}>{KEY_ERROR}</span>}
@@ -123,7 +125,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
           label="Value"
           placeholder="stored on the box · never shown again"
           value={draft.value}
-          onChange={event => change({ value: event.target.value })}
+          onChange={value => change({ value })}
           onKeyDown={onEnter(submit)}
         />
         <Field
@@ -134,11 +136,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
           onChange={event => change({ hint: event.target.value })}
           onKeyDown={onEnter(submit)}
         />
-        {isTaken && (
-          <p className={styles.warning}>
-            A secret named {draft.key} already exists here — saving replaces its value.
-          </p>
-        )}
+        {isTaken && <TakenNote name={draft.key} />}
         {add.error && <ErrorLine message={add.error} />}
         <div className={styles.footer}>
           <Button tone="default" onClick={onClose}>

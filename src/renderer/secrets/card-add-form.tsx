@@ -1,14 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import type { SecretInput, SecretMeta, SecretScope } from '../../shared/box-services.ts';
-import { writingAt } from '../composer/writing.ts';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { Select } from '../foundation/kit/select.tsx';
-import { isSomebodyInMidText, takeFocus } from '../foundation/kit/take-focus.ts';
+import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
-import { onEnter, VALUE_NOTE, ValueField } from './parts.tsx';
+import { onEnter, TakenNote, VALUE_NOTE, ValueField } from './parts.tsx';
 import { isStored, isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
 import styles from './secrets.module.css';
 
@@ -20,8 +19,8 @@ const SCOPES = [
 
 interface CardAddFormProps {
   sessionId: string;
-  /** The name that somebody has asked for: a new record at each asking. */
-  asked: { key: string } | null;
+  /** The name that somebody has asked for, or empty. */
+  asked: string;
   scope: SecretScope;
   onScope: (scope: SecretScope) => void;
   /** Fails with the words to show. */
@@ -35,18 +34,16 @@ interface CardAddFormProps {
 /** A new secret from within a chat. For "this project" the box finds the project through the chat. */
 export function CardAddForm(props: CardAddFormProps) {
   const { sessionId, asked, scope, onScope, onSave, secrets, reload, onClose } = props;
-  const [key, setKey] = useState(asked?.key ?? '');
+  const [key, setKey] = useState(asked);
   const [value, setValue] = useState('');
   const [hint, setHint] = useState('');
   const keyField = useRef<HTMLInputElement>(null);
   const valueField = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (!asked) return takeFocus(keyField.current);
-    setKey(asked.key);
-    // The chat comes into sight along with the form. A sentence that waits in its field goes on there, not as a secret.
-    const isPromptWritten = writingAt(sessionId).getState().input.trim() !== '';
-    if (!isPromptWritten && !isSomebodyInMidText()) valueField.current?.focus();
-  }, [asked, sessionId]);
+    // Whoever has answered the asking is about to paste the key: in a prompt it would go to the agent.
+    if (asked) valueField.current?.focus();
+    else takeFocus(keyField.current);
+  }, [asked]);
 
   const save = useAction(
     null,
@@ -65,6 +62,11 @@ export function CardAddForm(props: CardAddFormProps) {
     },
   );
   const canSave = isValidSecretKey(key) && value !== '';
+  // A narrower secret of the same name may stand for it in a chat's list. One that is just being saved is its own.
+  const isTaken =
+    canSave &&
+    !save.busy &&
+    secrets.some(held => held.key === key && [held.scope, held.overrides].includes(scope));
   const submit = async () => {
     if (canSave && (await save.run())) onClose();
   };
@@ -91,7 +93,7 @@ export function CardAddForm(props: CardAddFormProps) {
         placeholder={`value ${VALUE_NOTE}`}
         inputRef={valueField}
         value={value}
-        onChange={event => setValue(event.target.value)}
+        onChange={setValue}
         onKeyDown={onEnter(submit)}
       />
       <Field
@@ -102,6 +104,7 @@ export function CardAddForm(props: CardAddFormProps) {
         onChange={event => setHint(event.target.value)}
         onKeyDown={onEnter(submit)}
       />
+      {isTaken && <TakenNote name={key} />}
       <div className={styles.footer}>
         <Button tone="ghost" disabled={save.busy} onClick={onClose}>
           Cancel
@@ -113,7 +116,7 @@ export function CardAddForm(props: CardAddFormProps) {
           ariaDisabled={save.busy}
           onClick={submit}
         >
-          {save.busy ? 'saving…' : 'Save'}
+          {save.busy ? 'saving…' : isTaken ? 'Replace' : 'Save'}
         </Button>
       </div>
       {isWrongKey(key) && <ErrorLine message={KEY_ERROR} />}

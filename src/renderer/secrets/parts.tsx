@@ -1,6 +1,14 @@
 /** What the chat's card and the settings' page both draw of a secret. */
 import { Pencil, Trash2 } from 'lucide-react';
-import { type ComponentProps, type KeyboardEvent, type Ref, useLayoutEffect, useRef } from 'react';
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import type { SecretMeta } from '../../shared/box-services.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { Field } from '../foundation/kit/form.tsx';
@@ -8,9 +16,51 @@ import styles from './secrets.module.css';
 
 export const VALUE_NOTE = '(stored on the server; never shown again)';
 
-/** A browser ignores "off" on a password, and would offer to keep what is typed. */
-export const ValueField = (props: ComponentProps<typeof Field>) => (
-  <Field {...props} type="password" autoComplete="new-password" />
+/** A password field can't hold line ends, which a private key needs. Signs that nobody types stand for them there. */
+const SIGNS = 0xe000;
+const withSigns = (value: string) =>
+  value.replace(/[\r\n]/g, end => String.fromCharCode(end.charCodeAt(0) + SIGNS));
+const withLineEnds = (text: string) =>
+  text.replace(/[\ue00a\ue00d]/g, sign => String.fromCharCode(sign.charCodeAt(0) - SIGNS));
+
+/** Pasted or dropped. The line end behind a token of one line is no part of it. */
+function insertLines(event: InputEvent): void {
+  const { data } = event;
+  if (!data || !/[\r\n]/.test(data)) return;
+  event.preventDefault();
+  const isOneLine = !/[\r\n]/.test(data.trim());
+  document.execCommand('insertText', false, isOneLine ? data.replace(/[\r\n]/g, '') : withSigns(data));
+}
+
+interface ValueFieldProps extends Omit<ComponentProps<typeof Field>, 'onChange'> {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+export function ValueField({ value, onChange, inputRef, ...props }: ValueFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useImperativeHandle(inputRef, () => field.current!);
+  useEffect(() => {
+    const input = field.current!;
+    // React's own event of this name comes before a drop has its place.
+    input.addEventListener('beforeinput', insertLines);
+    return () => input.removeEventListener('beforeinput', insertLines);
+  }, []);
+  return (
+    <Field
+      {...props}
+      type="password"
+      // A browser ignores "off" on a password, and would offer to keep what is typed.
+      autoComplete="new-password"
+      inputRef={field}
+      value={withSigns(value)}
+      onChange={event => onChange(withLineEnds(event.target.value))}
+    />
+  );
+}
+
+export const TakenNote = ({ name }: { name: string }) => (
+  <p className={styles.warning}>A secret named {name} already exists here — saving replaces its value.</p>
 );
 
 export const onEnter = (submit: () => void) => (event: KeyboardEvent) => {

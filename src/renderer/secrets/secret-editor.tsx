@@ -113,7 +113,7 @@ export function SecretEditor({
             placeholder={`new value ${VALUE_NOTE}`}
             inputRef={value}
             value={draft.value}
-            onChange={event => change({ value: event.target.value })}
+            onChange={value => change({ value })}
           />
           <Button key="keep" tone="ghost" onClick={() => change({ replacing: false, value: '' })}>
             Keep current

@@ -28,7 +28,7 @@ interface SecretsCardProps {
   /** A name that somebody has asked the user for. */
   prefillKey: string | null;
   /** Another one at each asking, so that the same name can be asked for twice. */
-  request?: object | null;
+  request: object | null;
   className: string | undefined;
   /** Reads the list again, and answers it when it shows. */
   reload: () => Promise<SecretMeta[] | null>;
@@ -38,21 +38,22 @@ interface SecretsCardProps {
 
 export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
   const { secrets, error, sessionId, prefillKey, request, reload } = props;
-  const [adding, setAdding] = useState(Boolean(prefillKey));
+  /** The open form: a new one at each asking, and a save in the last one doesn't close it. */
+  const [adding, setAdding] = useState(prefillKey ? { asked: prefillKey, nth: 0 } : null);
   const [scope, setScope] = useState<SecretScope>('shared');
   const [query, setQuery] = useState('');
   const [editingId, setEditingId] = useState<string | null>(null);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
-  // The form takes the name once: the next one opens empty.
-  const [asked, setAsked] = useState(prefillKey ? { key: prefillKey } : null);
-  const addButton = useFocusBack(adding);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each request opens the form.
-  useEffect(() => {
-    if (!prefillKey) return;
-    setAsked({ key: prefillKey });
+  const addButton = useFocusBack(adding !== null);
+  const openForm = (asked: string) => {
     setQuery('');
-    setAdding(true);
-  }, [prefillKey, request]);
+    setAdding(held => ({ asked, nth: held ? held.nth + 1 : 0 }));
+  };
+  const [heard, setHeard] = useState(request);
+  if (request !== heard) {
+    setHeard(request);
+    if (prefillKey) openForm(prefillKey);
+  }
 
   const visible = secrets?.filter(secret => secret.id === editingId || matchesQuery(secret, query));
 
@@ -81,28 +82,19 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
       </div>
       {adding ? (
         <CardAddForm
+          key={adding.nth}
           sessionId={sessionId}
-          asked={asked}
+          asked={adding.asked}
           scope={scope}
           onScope={setScope}
           secrets={secrets ?? []}
           reload={reload}
           onSave={input => saveSecret(boxApi().secretsSet(input), input.value, SAVE_FAILED)}
-          onClose={() => {
-            setAdding(false);
-            setAsked(null);
-          }}
+          onClose={() => setAdding(held => (held === adding ? null : held))}
         />
       ) : (
         <div className={styles.line}>
-          <Button
-            tone="default"
-            buttonRef={addButton}
-            onClick={() => {
-              setQuery('');
-              setAdding(true);
-            }}
-          >
+          <Button tone="default" buttonRef={addButton} onClick={() => openForm('')}>
             + Add secret
           </Button>
           {!!secrets?.length && <SearchField query={query} onChange={setQuery} />}

@@ -45,6 +45,8 @@ const NEXT: (() => unknown)[] = [
   InboxPalette.fetch,
   () => import('../header/review/review-overlay.tsx').then(code => code.ReviewPane.fetch()),
   RoutinesRoot.fetch,
+  // Until its form is there, a key that the CTO has asked for would be pasted into the prompt.
+  () => import('../chat/cards/chat-cards.tsx').then(code => code.OpenResourceCard.fetch()),
 ];
 
 /** One after the other, while the page has nothing else to do. */

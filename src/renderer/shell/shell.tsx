@@ -159,14 +159,17 @@ export function Shell() {
     },
     [close],
   );
-  const inFront = useRef(activeSessionId);
+  const inFront = useRef({ activeSessionId, setMode });
   useLayoutEffect(() => {
-    inFront.current = activeSessionId;
-  }, [activeSessionId]);
+    inFront.current = { activeSessionId, setMode };
+  }, [activeSessionId, setMode]);
   const openSecretsFromCto = useCallback(
     (key?: string) => {
-      const sessionId = inFront.current;
+      const { activeSessionId: sessionId, setMode } = inFront.current;
       if (!sessionId) return false;
+      // A terminal or a draft in front of the chat would be given the key.
+      setMode('chat');
+      useStore.getState().setActiveDraft(null);
       raisePageEvent('brelo-open-secrets', { sessionId, key });
       close();
       return true;

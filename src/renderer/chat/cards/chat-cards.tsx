@@ -20,7 +20,7 @@ import { PermissionCard } from './permission-card.tsx';
 import { makePermissionReplyHandler } from './replies.ts';
 import { SendErrorCard } from './send-error-card.tsx';
 
-const OpenResourceCard = late(() =>
+export const OpenResourceCard = late(() =>
   import('../resources/resource-cards.tsx').then(code => code.OpenResourceCard),
 );
 

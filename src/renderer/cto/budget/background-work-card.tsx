@@ -184,7 +184,7 @@ function CapForm({ status, saving, onSave, typed, onType }: CapFormProps) {
 
   return (
     <form className={styles.block} aria-label="API-key daily cap" onSubmit={onCapSubmit}>
-      <SettingsRow name={<label htmlFor={id}>API keys: daily cap</label>} help={providers || null}>
+      <SettingsRow name="API keys: daily cap" htmlFor={id} help={providers || null}>
         <span aria-hidden="true" className={styles.faint}>
           $
         </span>

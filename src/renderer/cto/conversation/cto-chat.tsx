@@ -8,6 +8,7 @@ import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
 import { late, useEverOpened } from '../../foundation/late.tsx';
+import { isDemoMode } from '../../foundation/platform.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
@@ -130,10 +131,10 @@ export const CtoChat = memo(function CtoChat({
 });
 
 function Opening({ error, onRetry }: { error: string | null; onRetry: () => void }) {
-  if (isUnknownChannelError(error))
+  if (isDemoMode || isUnknownChannelError(error))
     return (
       <div className={styles.centre}>
-        <UpdateBoxNote />
+        {isDemoMode ? <p>The demo has no CTO conversation.</p> : <UpdateBoxNote />}
       </div>
     );
   return error ? (

@@ -57,7 +57,7 @@ export function Behavior({
   paused,
 }: ControlProps & { paused: boolean; children: ReactNode }) {
   const toggle = (key: 'ctoEnabled' | 'ctoDigestPush' | 'ctoOvernight', name: string) => (
-    <Toggle ariaLabel={name} checked={settings[key] === true} onChange={on => save({ [key]: on })} />
+    <Toggle id={key} ariaLabel={name} checked={settings[key] === true} onChange={on => save({ [key]: on })} />
   );
   return (
     <Section title="Behavior">
@@ -65,7 +65,11 @@ export function Behavior({
         <Faint>Autonomous work spends the one background work budget, independent of the effort dial.</Faint>
         {children}
       </div>
-      <SettingsRow name="Enabled" help="Off = fully idle (event ingestion continues, nothing runs).">
+      <SettingsRow
+        name="Enabled"
+        htmlFor="ctoEnabled"
+        help="Off = fully idle (event ingestion continues, nothing runs)."
+      >
         {toggle('ctoEnabled', 'Adaptive CTO enabled')}
       </SettingsRow>
       <Choices
@@ -78,6 +82,7 @@ export function Behavior({
       <div>
         <SettingsRow
           name="Push digest to phone"
+          htmlFor="ctoDigestPush"
           help="Also notify your phone when a digest is pre-generated."
         >
           {toggle('ctoDigestPush', 'Push digest to phone')}
@@ -86,6 +91,7 @@ export function Behavior({
       {settings.ctoTier === 'high' && (
         <SettingsRow
           name="Overnight work"
+          htmlFor="ctoOvernight"
           help="Let the CTO run queued work unattended in the quiet trough (you get a 30-min veto card first)."
         >
           {toggle('ctoOvernight', 'Overnight work enabled')}
@@ -123,6 +129,7 @@ function AutonomyBar({ settings, save }: ControlProps) {
   return (
     <SettingsRow
       name="Autonomy bar (τ)"
+      htmlFor="ctoAutonomyThreshold"
       help={
         isUnsaved ? (
           <ErrorLine message={`Not saved: the bar is still at ${held ?? DEFAULT_TAU}.`} />
@@ -133,6 +140,7 @@ function AutonomyBar({ settings, save }: ControlProps) {
     >
       <span className={styles.tau}>
         <input
+          id="ctoAutonomyThreshold"
           type="number"
           min={0}
           max={1}

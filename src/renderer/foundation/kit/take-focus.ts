@@ -38,7 +38,8 @@ export function watchWriting(): () => void {
     },
     options,
   );
-  for (const type of ['pointerdown', 'focusin'] as const) {
+  // A stray half of a double click is dropped as a "mousedown", and takes nobody out of their field.
+  for (const type of ['mousedown', 'focusin'] as const) {
     window.addEventListener(
       type,
       ({ target }) => {

@@ -95,28 +95,37 @@ export const ToastStack = ({ toasts, onDismiss }: ToastStackProps) => (
 const LOOK_EVERY_MS = 200;
 /** To the window's edge and to the cards, as in the style sheet. */
 const MARGIN = 12;
+/** In a lower window the controls of any page but a chat reach into the corner. */
+const LOW_WINDOW = 640;
 
 /**
  * Keeps notices above the cards that somebody answers, which scroll: an anchor in the style sheet wouldn't follow. Where
- * they find no room there, they go to what is marked with `data-gives-room`. A page of rows that end in their controls
- * is marked with `data-notices-on-left`, and has them in its other corner.
+ * they find no room, they go to what is marked with `data-gives-room`. A page of rows that end in their controls is
+ * marked with `data-notices-on-left`, and has them in its other corner.
  */
 function keepOffCards(overlay: HTMLElement | null) {
   if (!overlay) return;
   const place = () => {
     const stack = overlay.firstElementChild as HTMLElement;
-    const tops = [...document.querySelectorAll('[data-card-area]')]
+    const areas = [...document.querySelectorAll('[data-card-area]')].filter(
+      area => area.checkVisibility?.() !== false,
+    );
+    const tops = areas
       .map(area => area.getBoundingClientRect())
       .flatMap(({ top, height }) => (height > 0 ? top : []));
     const top = Math.min(window.innerHeight, ...tops);
     overlay.style.setProperty('--asked', `${window.innerHeight - top}px`);
-    const isCrowded = top < window.innerHeight && stack.offsetHeight > top - 2 * MARGIN;
-    const room = isCrowded ? document.querySelector('[data-gives-room]')?.getBoundingClientRect() : undefined;
-    overlay.toggleAttribute('data-aside', room !== undefined);
-    overlay.style.setProperty('--room', `${room?.width ?? 0}px`);
+    const isCrowded =
+      areas.length > 0
+        ? top < window.innerHeight && stack.offsetHeight > top - 2 * MARGIN
+        : window.innerHeight < LOW_WINDOW;
     const rows = document.querySelector('[data-notices-on-left]')?.getBoundingClientRect();
     overlay.toggleAttribute('data-on-left', rows !== undefined);
     overlay.style.setProperty('--rows', `${rows?.left ?? 0}px`);
+    const room =
+      isCrowded && !rows ? document.querySelector('[data-gives-room]')?.getBoundingClientRect() : undefined;
+    overlay.toggleAttribute('data-aside', room !== undefined);
+    overlay.style.setProperty('--room', `${room?.width ?? 0}px`);
   };
   place();
   return everyInSight(place, LOOK_EVERY_MS);

@@ -3,7 +3,7 @@ import { isFiniteNum, isObj } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { tellBoxLeft } from '../box-left.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
-import { forgetTypedWords } from '../preferences.ts';
+import { forgetBoxKeys } from '../preferences.ts';
 import { mirrorOf } from './config-mirror.ts';
 import { withoutBox } from './initial.ts';
 import { placeProjects } from './place-projects.ts';
@@ -123,7 +123,7 @@ export const createSync: Slice<
       missedSince = null;
       lacksCredentials = false;
       forgetCredentials();
-      forgetTypedWords();
+      forgetBoxKeys();
       forgetSnapshot();
       set(({ theme, boxSeq }) => ({ ...withoutBox(theme), boxSeq: boxSeq + 1 }));
       tellBoxLeft();

@@ -16,6 +16,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { INPUT_BASE, LABEL_CLS, META_CLS } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { RoutineGlyph } from '../pieces.tsx';
 import { tildePath } from '../wording.ts';
 import styles from './dialog.module.css';
@@ -46,6 +47,10 @@ const buttonProps = ({ busy, disabled, onClick }: DialogButton) => ({
   onClick,
 });
 
+/** The first field of one line. In a dialog without one the title has the focus. */
+const focusName = (body: HTMLElement | null) =>
+  takeFocus(body?.querySelector<HTMLElement>('input[type="text"]') ?? null);
+
 export function RoutineModal({
   open,
   title,
@@ -63,7 +68,9 @@ export function RoutineModal({
         <h2 tabIndex={-1}>{title}</h2>
         <IconButton label="Close" icon={<X />} onClick={onClose} />
       </div>
-      <div className={styles.body}>{children}</div>
+      <div ref={focusName} className={styles.body}>
+        {children}
+      </div>
       <div className={styles.footer} aria-busy={confirm.busy || testRun?.busy}>
         {testRun && (
           <Button tone="default" hook={styles.testRun} {...buttonProps(testRun)}>

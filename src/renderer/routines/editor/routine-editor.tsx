@@ -120,7 +120,8 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
     invalid: shownError(field) !== null,
     onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       write({ [field]: event.target.value }),
-    onBlur: () => setTouched(held => [...held, field]),
+    // The name has the focus at first, and whoever begins elsewhere has made no mistake.
+    onBlur: () => words[field] !== undefined && setTouched(held => [...held, field]),
   });
 
   return (

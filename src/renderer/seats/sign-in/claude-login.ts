@@ -1,4 +1,5 @@
 /** The Claude CLI's login, which runs in a terminal on the box: its link out, the user's code in. */
+import { letKeysGoOn } from '../../files/terminal/lost-keys.ts';
 import { killPty, writeToPty } from '../../files/terminal/pty-queue.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { CLAUDE_SIGN_IN_HOST } from '../../rules/hosts.ts';
@@ -62,6 +63,8 @@ export async function typeCode(
 ): Promise<boolean> {
   const code = typed.trim();
   if (!code) return false;
+  // After a lost answer the terminal waits for an Enter of its user, and this is one.
+  letKeysGoOn(sessionKey);
   const inputError = await writeToPty(sessionKey, `${code}\r`).then(
     () => undefined,
     () => UNREACHABLE_TEXT,

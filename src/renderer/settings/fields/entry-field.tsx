@@ -44,7 +44,7 @@ interface FieldProps<Value> {
 function ToggleField({ entry, value, onApply }: FieldProps<boolean>) {
   const Control = SWITCHES.has(entry.id) ? Toggle : Checkbox;
   return (
-    <SettingsRow name={entry.label} help={entry.help}>
+    <SettingsRow name={entry.label} htmlFor={fieldId(entry)} help={entry.help}>
       <Control id={fieldId(entry)} ariaLabel={entry.label} checked={value} onChange={onApply} />
     </SettingsRow>
   );

@@ -75,9 +75,11 @@ export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {
         )}
         <SettingsRow
           name="Shared knowledge"
+          htmlFor="knowledge-enabled"
           help="Capture notes from your sessions, curate them in the background and brief new sessions."
         >
           <Toggle
+            id="knowledge-enabled"
             ariaLabel="Shared knowledge"
             checked={enabled === true}
             ariaDisabled={busy}

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import type { LauncherRow } from '../../../shared/box-calls.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Checkbox } from '../../foundation/kit/form.tsx';
@@ -57,6 +57,7 @@ function FlagRow({ id, flag: { key, label, value }, reload }: FlagRowProps) {
       isDone: (launchers: LauncherRow[], next) => flagIn(launchers, id, key) === next,
     },
   );
+  const boxId = useId();
   const [wanted, setWanted] = useState<boolean | null>(null);
   const latest = useRef<boolean | null>(null);
 
@@ -78,9 +79,9 @@ function FlagRow({ id, flag: { key, label, value }, reload }: FlagRowProps) {
 
   return (
     <>
-      <SettingsRow name={label}>
+      <SettingsRow name={label} htmlFor={boxId}>
         {typeof value === 'boolean' ? (
-          <Checkbox ariaLabel={label} checked={wanted ?? value} onChange={choose} />
+          <Checkbox id={boxId} ariaLabel={label} checked={wanted ?? value} onChange={choose} />
         ) : (
           <UpdateBoxNote />
         )}

@@ -40,8 +40,7 @@ export type PeekFetch = (path: string, request: PeekRequest) => Promise<Response
 
 const peekUrl = (path: string): string => `${serverBase()}/api/peek?path=${encodeURIComponent(path)}`;
 
-const peekAtBox: PeekFetch = async (path, request) =>
-  fetchFromBox(peekUrl(path), { cache: 'no-store', ...request });
+const peekAtBox: PeekFetch = async (path, request) => fetchFromBox(peekUrl(path), request);
 let peekFetch = peekAtBox;
 
 /** Lets something else answer in the box's place; null brings the box back. */
