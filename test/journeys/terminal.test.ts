@@ -128,13 +128,15 @@ test('a pasted text waits for Enter, all its lines', async () => {
 test('a command with a hole from a short break of the line doesn’t run, and the next one is whole', async () => {
   const { page, box } = client;
   await run('clear');
-  await page.keyboard.type('echo rem');
-  await shows(/echo rem$/);
+  await page.keyboard.type('echo remed');
+  await shows(/echo remed$/);
+  await page.keyboard.press('Home');
   await box.goOffline();
-  await page.keyboard.type('ov');
+  await page.keyboard.type('# ');
   await page.getByText('The line dropped and keys were lost.').waitFor();
   await box.comeBack();
-  await run('ed');
+  await run('not');
+  await page.getByText('Keys were lost: type the command again').waitFor();
   await run('echo $((6 * 7))');
   await shows('42');
   expect(await lines()).not.toContain('remed');
@@ -223,6 +225,20 @@ test('keys of the browser reach the shell, and its screen outlasts a visit to th
   await openTerminal(page);
   await run('clear; echo $((7 * 7))');
   await shows('49');
+});
+
+test('Ctrl with a digit leads to another session, and not to the program', async () => {
+  const { page } = client;
+  await run('clear; cat');
+  await shows(/^$/);
+  // The first leads here, and would end the program.
+  for (const key of ['Control+4', 'Control+5']) await page.keyboard.press(key);
+  await promptField(page).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Control+4');
+  await terminalOf(page).locator('textarea:focus').waitFor({ state: 'attached' });
+  await run('still here');
+  await shows('still here');
+  await page.keyboard.press('Control+C');
 });
 
 test('a terminal that is first opened while the line is down starts when it is back', async () => {
@@ -334,6 +350,73 @@ test('a new session under the number of a closed one has a terminal of its own',
   await shows('marked: in lumerant');
 });
 
+test('a look at a window of the multiplexer stays with that when the windows are numbered anew', async () => {
+  const { page, box } = client;
+  const stall = box.state.projects.find(({ windows }) => windows.some(({ name }) => name === 'logs'))!;
+  const logs = stall.windows.find(({ name }) => name === 'logs')!;
+  stall.windows.push({ ...logs, index: 4, name: 'prod-db' });
+  box.core.projectsChanged();
+  for (const name of ['prod-db', 'logs']) {
+    await row(name).click();
+    await loseGpu();
+    await shows(/\$$/);
+    await run(`clear; here=${name}; echo $((6 * 7))`);
+    await shows('42');
+  }
+  stall.windows.shift();
+  for (const [index, window] of stall.windows.entries()) window.index = index;
+  box.core.projectsChanged();
+  await row('Landing page copy').waitFor({ state: 'detached' });
+  const isIn = async (name: string) => {
+    await loseGpu();
+    await terminalOf(page).locator('textarea:focus').waitFor({ state: 'attached' });
+    await run('clear; echo in $here');
+    await shows(`in ${name}`);
+  };
+  // Whoever types goes on in the same program.
+  await isIn('logs');
+  for (const name of ['prod-db', 'logs']) {
+    await row(name).click();
+    await isIn(name);
+  }
+});
+
+test('a closed session’s terminal ends, and none whose window one list has left out', async () => {
+  const { page, box } = client;
+  const [hidden, closed] = ['Investigate 500s in /api/v1/orders', 'Deploy billing service'];
+  const sessions = new Map(
+    box.state.projects.flatMap(({ windows }) => windows.map(each => [each.name, each.opencodeSessionId])),
+  );
+  const ended = () =>
+    [hidden, closed].filter(name =>
+      box.calls.some(
+        ({ channel, args }) => channel === 'pty:kill' && `${args[0]}`.startsWith(sessions.get(name)!),
+      ),
+    );
+  for (const name of [hidden, closed]) {
+    await row(name).click();
+    await openTerminal(page);
+    await loseGpu();
+    await run('clear; marked=yes; echo $((6 * 7))');
+    await shows('42');
+  }
+  const { projects } = box.state;
+  for (const list of [projects.filter(({ tmuxSession }) => tmuxSession !== 'lumerant'), projects]) {
+    box.state.projects = list;
+    box.core.projectsChanged();
+    await expect.poll(() => row(hidden).count()).toBe(list === projects ? 1 : 0);
+  }
+  await row(closed).click({ button: 'right' });
+  await page.getByText('Its terminal ends too.').waitFor();
+  await page.getByRole('button', { name: 'Close session' }).click();
+  await expect.poll(ended).not.toEqual([]);
+  expect(ended()).toEqual([closed]);
+  await row(hidden).click();
+  await loseGpu();
+  await run('clear; echo marked: $marked');
+  await shows('marked: yes');
+});
+
 test('after a dropped line, and in a new window, all is shown once and no answer is typed', async () => {
   const { page, box } = client;
   const joined = async (act: () => unknown) => {
@@ -366,4 +449,22 @@ test('after a dropped line, and in a new window, all is shown once and no answer
   await shows(/while away$/);
   expect(await words()).toEqual(['1', '2', '3']);
   expect((await lines()).findLast(line => line)).toMatch(/(\$|while away)$/);
+});
+
+test('a program that ended while the line was down leaves the screen to the next', async () => {
+  const { page, box } = client;
+  const sign = join(tmpdir(), `brelo-ended-${process.pid}`);
+  onTestFinished(() => rmSync(sign, { force: true }));
+  await loseGpu();
+  await run(`clear; (until [ -e ${sign} ]; do sleep .1; done; kill -9 $$) &`);
+  await run(String.raw`printf '\e[?1049h\e[2J\e[Hit fills the screen\n'; cat`);
+  await shows('it fills the screen');
+  await box.goOffline();
+  writeFileSync(sign, '');
+  await page.waitForTimeout(500);
+  await box.comeBack();
+  await shows('[the program has ended]');
+  await run('echo $((6 * 7))');
+  await shows('42');
+  expect(await lines()).not.toContain('it fills the screen');
 });

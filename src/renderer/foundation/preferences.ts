@@ -84,7 +84,7 @@ export const restoreHistory = (place: Place, text: string): void => writeText(hi
 
 /** The keys that name something of a box: its projects, its sessions, and what was typed to them. */
 const OF_BOX =
-  /^brelo:((window|handoff|chat|session|delegate|model-auto):|explorer:(?!mdView$)|(lastActiveSession|collapsed-projects)$)/;
+  /^brelo:((window|handoff|chat|session|delegate|model-auto):|explorer:(?!mdView$)|(lastActiveSession|collapsed-projects|terminals)$)/;
 
 export function forgetBoxKeys(): void {
   try {

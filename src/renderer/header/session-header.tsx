@@ -2,6 +2,7 @@
 import { FolderTree, GitBranch, Layers } from 'lucide-react';
 import { Fragment, memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextPayload } from '../../shared/chat.ts';
+import { terminalNote } from '../files/terminal-owners.ts';
 import { useExplorerExpanded, useExplorerOpen } from '../foundation/explorer-layout.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
 import { classes } from '../foundation/kit/classes.ts';
@@ -161,7 +162,7 @@ export function SessionHeader(props: SessionHeaderProps) {
       <ConfirmModal
         open={asking === 'delete'}
         title="Delete this session?"
-        body={`“${breadcrumb?.window || breadcrumb?.project || 'this session'}”, its tmux window and its conversation will be deleted on the server. This can't be undone.`}
+        body={`“${breadcrumb?.window || breadcrumb?.project || 'this session'}”, its tmux window and its conversation will be deleted on the server.${terminalNote(sessionId)} This can't be undone.`}
         confirmLabel="Delete session"
         onConfirm={confirm(props.onDelete)}
         onCancel={() => setAsking(null)}

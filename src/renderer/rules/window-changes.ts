@@ -67,3 +67,11 @@ export function windowChanges(
     }),
   );
 }
+
+/** A chat comes and goes without a change for others. After anything else, a number may stand for another window. */
+export const keepsNumbers = (changes: readonly WindowChange[], project: string): boolean =>
+  changes.every(
+    ({ from, to, session, successor }) =>
+      from.project !== project ||
+      (session !== null && (to === null || (successor !== null && samePlace(from, to)))),
+  );

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
 import type { Project } from '../../shared/workspace.ts';
+import { terminalNote } from '../files/terminal-owners.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -110,10 +111,37 @@ test('a window that one list leaves out has its terminal again', async () => {
   expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
 });
 
-test('who forgets the box ends nothing on it', () => {
+test('who forgets the box ends nothing on it, and knows none of its terminals on the next', async () => {
   show('app', 1);
-  useStore.getState().forgetSync();
+  passes(() => useStore.getState().forgetSync());
   tell('app 0a 1b 2');
-  useStore.getState().clearPairing();
-  expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
+  expect(terminalNote('b')).toBe(' Its terminal ends too.');
+  passes(() => useStore.getState().clearPairing());
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(killed).toEqual([]);
+  restart();
+  tell('app 0a 1b 2');
+  expect(terminalNote('b')).toBe('');
+});
+
+test('looks at the multiplexer end when its numbers may have changed, and not when a chat comes or goes', () => {
+  tell('app 0a 1 2 3b');
+  show('app', 2);
+  const before = mounted();
+  for (const list of ['app 0a 1 2', 'app 0a 1 2 3c', 'app 0a 1 2 3d', 'app 0a 1 2 3d 4']) tell(list);
+  expect(mounted()).toEqual(before);
+  tell('app 0a 1 2 3d');
+  expect(mounted()).toEqual([]);
+  show('app', 2);
+  expect(mounted()).toEqual([expect.stringMatching(/^app\/2 again\S+ terminal of app:2$/)]);
+});
+
+test('a terminal that the box didn’t hear of is ended another time', async () => {
+  show('app', 1);
+  installFake({ ptyKill: () => Promise.reject(new Error('offline')) });
+  passes(() => tell('app 0a 2'));
+  await new Promise(resolve => setTimeout(resolve, 50));
+  installFake({ ptyKill: async name => void killed.push(spaced(name)) });
+  passes(restart);
+  await expect.poll(() => killed).toEqual(['b terminal']);
 });

@@ -1,21 +1,17 @@
 /**
  * The terminals that the user has opened. One belongs to its window's chat session: it goes where that goes, stays when
  * a new session takes over, and ends with the window. A window without a session is itself a terminal of the box's
- * multiplexer. Ours only looks at it, and looks anew where the window has gone.
+ * multiplexer. Ours only looks at it, and looks anew when its number may stand for another.
  */
 import { createStore } from 'zustand/vanilla';
-import { readJson, writeJson } from '../foundation/page-storage.ts';
+import { readOwners, saveOwners, type TerminalOwners } from '../files/terminal-owners.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { newId } from '../rules/ids.ts';
 import { isEqual } from '../rules/keep-same.ts';
-import { type ListedWindow, placeOf, samePlace, windowPinId } from '../rules/place.ts';
-import { isObj } from '../rules/values.ts';
-import type { WindowChange } from '../rules/window-changes.ts';
+import { type ListedWindow, parsePinId, placeOf, windowPinId } from '../rules/place.ts';
+import { keepsNumbers, type WindowChange } from '../rules/window-changes.ts';
 import { modeIdOf } from './modes.ts';
-
-/** By the name that each terminal has on the box, which never changes: a chat session's id, or a window's pin id. */
-type TerminalOwners = Readonly<Record<string, string>>;
 
 interface TerminalMount {
   owner: string;
@@ -44,43 +40,38 @@ function terminalName(owners: TerminalOwners, owner: string, modeId: string): st
   );
 }
 
-function ownerNow(owner: string, changes: WindowChange[]): string | null {
-  const change = changes.find(({ from, session }) => (session ?? windowPinId(from)) === owner);
-  if (!change) return owner;
-  const { from, to, session, successor } = change;
-  if (session) return to && (successor ?? session);
-  return samePlace(from, to) && !successor ? owner : null;
+/** Of terminals that are over, and only wait for their end on the box. */
+const NOBODY = '';
+
+function ownerNow(owner: string, changes: WindowChange[]): string {
+  const look = parsePinId(owner);
+  if (!look) return changes.find(({ session }) => session === owner)?.successor ?? owner;
+  return keepsNumbers(changes, look.project) ? owner : NOBODY;
 }
 
-/** Without those that have ended with their windows. */
-const followTerminals = (owners: TerminalOwners, changes: WindowChange[]): TerminalOwners =>
-  Object.fromEntries(
-    Object.entries(owners).flatMap(([name, owner]) => {
-      const now = ownerNow(owner, changes);
-      return now ? [[name, now]] : [];
-    }),
-  );
-
-/** A busy box may leave a window out of one list and name it again in the next. */
+/** A busy box may leave a window out of one list, or all of them, and name it again in the next. */
 const END_AFTER_MS = 10_000;
-
-const OWNERS_KEY = 'brelo:terminals';
-
-function readOwners(): TerminalOwners {
-  const saved = readJson(OWNERS_KEY);
-  return isObj(saved) ? (saved as Record<string, string>) : {};
-}
 
 export class Terminals {
   /** By name, in the order in which they were first shown. */
   readonly mounts = createStore<ReadonlyMap<string, TerminalMount>>(() => new Map());
   /** Those of earlier starts too: the box has kept them. */
   private owners = readOwners();
+  private ending: ReturnType<typeof setTimeout> | undefined;
 
-  start = (): (() => void) =>
-    useStore.subscribe(({ windowChanges }, before) => {
-      if (windowChanges !== before.windowChanges) this.follow(windowChanges);
+  start = (): (() => void) => {
+    this.endSoon();
+    const stop = useStore.subscribe(({ windowChanges, missingFront, boxSeq }, before) => {
+      if (boxSeq !== before.boxSeq) this.owners = {};
+      const hasChanged = windowChanges !== before.windowChanges;
+      if (hasChanged) this.follow(windowChanges);
+      if (hasChanged || missingFront !== before.missingFront || before.projects.length === 0) this.endSoon();
     });
+    return () => {
+      stop();
+      clearTimeout(this.ending);
+    };
+  };
 
   show({ project, window }: ListedWindow, mode: SessionMode): void {
     if (mode === 'chat') return;
@@ -98,11 +89,11 @@ export class Terminals {
 
   private follow(changes: WindowChange[]): void {
     const held = this.owners;
-    const owners = followTerminals(held, changes);
+    const owners = Object.fromEntries(
+      Object.entries(held).map(([name, owner]) => [name, ownerNow(owner, changes)]),
+    );
     if (isEqual(owners, held)) return;
     this.setOwners(owners);
-    const ended = Object.keys(held).filter(name => !owners[name]);
-    if (ended.length > 0) setTimeout(() => this.end(ended), END_AFTER_MS);
     const mounts = [...this.mounts.getState()].flatMap(([name, mount]): [string, TerminalMount][] => {
       const owner = owners[name];
       return owner ? [[name, { ...mount, owner }]] : [];
@@ -110,13 +101,39 @@ export class Terminals {
     this.mounts.setState(new Map(mounts), true);
   }
 
-  private async end(names: string[]): Promise<void> {
+  /** Each change begins the time anew, so that whatever is missing then has been missing all the time. */
+  private endSoon(): void {
+    clearTimeout(this.ending);
+    this.ending = setTimeout(() => void this.endThoseWithoutWindow(), END_AFTER_MS);
+  }
+
+  private async endThoseWithoutWindow(): Promise<void> {
+    const { projects, missingFront } = useStore.getState();
+    if (projects.length === 0) return;
+    const listed = projects.flatMap(project => project.windows.map(window => ({ project, window })));
+    const owners = new Set([...listed, ...(missingFront ? [missingFront] : [])].map(ownerOf));
+    const ended = Object.keys(this.owners).filter(name => !owners.has(this.owners[name]!));
+    if (ended.length === 0) return;
+    const mounts = [...this.mounts.getState()].filter(([name]) => !ended.includes(name));
+    this.mounts.setState(new Map(mounts), true);
     const { killPty } = await import('../files/terminal/pty-queue.ts');
-    for (const name of names) if (!this.owners[name]) killPty(name);
+    for (const name of ended) {
+      // One that the box hasn't heard of is ended another time.
+      killPty(name).then(
+        () => this.forget(name),
+        () => {},
+      );
+    }
+  }
+
+  private forget(name: string): void {
+    const { [name]: _, ...others } = this.owners;
+    // It may have been opened anew meanwhile.
+    if (!this.mounts.getState().has(name)) this.setOwners(others);
   }
 
   private setOwners(owners: TerminalOwners): void {
     this.owners = owners;
-    writeJson(OWNERS_KEY, owners);
+    saveOwners(owners);
   }
 }

@@ -26,7 +26,7 @@ interface ExplorerTreeProps {
   selected?: string;
   width: number;
   refreshKey: number;
-  /** `from` is a folder to select there. */
+  /** `from` is to be selected there. */
   onRootChange: (root: string, from?: string) => void;
 }
 
@@ -99,7 +99,7 @@ export function ExplorerTree({ owner, root, selected, width, refreshKey, onRootC
           onUp={parent => {
             // A selection outside would take the tree along to a folder that holds both.
             const staysInSight = selected !== undefined && isInsideRoot(parent, selected);
-            onRootChange(parent, staysInSight ? undefined : root);
+            onRootChange(parent, staysInSight ? selected : root);
           }}
         />
       </div>

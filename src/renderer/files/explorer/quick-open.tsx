@@ -92,6 +92,7 @@ export function ExplorerQuickOpen({ owner, onClose }: { owner: ExplorerOwner; on
         setChosen(0);
       }}
       itemCount={results.length}
+      isOutdated={loading}
       sel={sel}
       setSel={setChosen}
       onPick={index => {

@@ -18,16 +18,22 @@ function terminalShortcut({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress,
 
 /** Nothing for a key that goes to the program. */
 export function terminalKeyAction(
-  press: KeyPress,
+  press: KeyPress & Partial<Pick<KeyboardEvent, 'code'>>,
   isMac: boolean,
   { hasSelection = false, runsAgent = false },
-): Shortcut | 'new-line' | 'leave-to-page' | undefined {
-  const { key, metaKey, ctrlKey, altKey, shiftKey } = press;
+): Shortcut | 'new-line' | 'caret' | 'leave-to-page' | undefined {
+  const { key, code = '', metaKey, ctrlKey, altKey, shiftKey } = press;
   // To any other program it is Escape and Enter: an editor would leave its writing.
   if (runsAgent && key === 'Enter' && shiftKey && !metaKey && !ctrlKey && !altKey) return 'new-line';
   if (terminalPassesSidebarKey(press, isMac)) return 'leave-to-page';
   // They step from session to session, and would end at the first terminal on their way.
   if ((ctrlKey || metaKey) && altKey && !shiftKey && /^Arrow(Up|Down)$/.test(key)) return 'leave-to-page';
+  if (ctrlKey && !metaKey && !altKey) {
+    // They lead to sessions. The widget would make signs of them that end a program, and goes by their place.
+    if (!shiftKey && (/^[1-9]$/.test(key) || /^Digit[1-9]$/.test(code))) return 'leave-to-page';
+    // The widget knows this one as Ctrl+6 only.
+    if (key === '^') return 'caret';
+  }
   // The way out by keyboard.
   if (ctrlKey && key === 'F6') return 'leave-to-page';
   const shortcut = terminalShortcut(press, isMac);

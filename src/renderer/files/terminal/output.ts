@@ -16,7 +16,7 @@ export const STOP = '\x03';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: a program's way to switch its screen, cursor, mouse and paste.
 const MODES = /\x1b\[\?[\d;]+[hl]/g;
-const GAP = '\x1b[m\r\n\x1b[2m[output left out]\x1b[m\r\n';
+export const GAP = '\x1b[m\r\n\x1b[2m[output left out]\x1b[m\r\n';
 
 interface Piece {
   text: string;

@@ -44,6 +44,15 @@ interface FoundPath extends WrittenPath {
   path: string;
 }
 
+/** The shell may have gone on to another folder, with files of the same names. */
+async function isOnlyOne(base: string, path: string): Promise<boolean> {
+  const ending = `/${path.replace(/^(\.\/)+/, '')}`;
+  const found = await boxApi()
+    .opencodeFindFiles({ query: ending.slice(1), directory: base })
+    .catch(() => null);
+  return listOf(found).filter(each => `/${each}`.endsWith(ending)).length <= 1;
+}
+
 /** Those that the box has, and where. */
 async function lookUp(base: string, written: WrittenPath[]): Promise<FoundPath[]> {
   if (written.length === 0) return [];
@@ -52,10 +61,11 @@ async function lookUp(base: string, written: WrittenPath[]): Promise<FoundPath[]
     .fsResolvePaths({ base, paths })
     .catch(() => null);
   const found = new Map(listOf(reply?.results).map(row => [row?.input, row?.ok ? row.abs : null]));
-  return written.flatMap((each, index) => {
+  const links = written.map(async (each, index) => {
     const path = found.get(paths[index]!);
-    return path ? [{ ...each, path }] : [];
+    return path && (await isOnlyOne(base, paths[index]!)) ? [{ ...each, path }] : [];
   });
+  return (await Promise.all(links)).flat();
 }
 
 function provider(widget: Terminal, findPaths: (text: string) => FoundPath[] | Promise<FoundPath[]>) {
@@ -66,7 +76,8 @@ function provider(widget: Terminal, findPaths: (text: string) => FoundPath[] | P
         text: raw,
         range: { start: { x, y }, end: { x: x + raw.length - 1, y } },
         decorations: { underline: true, pointerCursor: true },
-        activate: () => raisePageEvent(PREVIEW_PATH_EVENT, { path, line: parsePathRef(raw).line }),
+        activate: () =>
+          raisePageEvent(PREVIEW_PATH_EVENT, { path, label: path, line: parsePathRef(raw).line }),
       };
     });
   return {

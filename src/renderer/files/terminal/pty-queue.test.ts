@@ -54,3 +54,12 @@ test('after keys without an answer none go out until the user goes on, and the o
   await vi.advanceTimersByTimeAsync(0);
   expect(sent).toEqual(['l', 'y']);
 });
+
+test('lost reports of the focus and the mouse hold no keys back', async () => {
+  installFake({ ptyWrite: () => Promise.reject('lost') });
+  for (const report of ['\x1b[O\x1b[I', '\x1b[<35;4;7M', '\x1b[M !!'])
+    await writeToPty('look', report).catch(() => {});
+  expect(holdsKeysBack('look')).toBe(false);
+  await writeToPty('look', '\x1b[Ox').catch(() => {});
+  await expect.poll(() => holdsKeysBack('look')).toBe(true);
+});

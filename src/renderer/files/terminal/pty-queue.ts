@@ -30,7 +30,11 @@ interface Turn {
 /** The calls of each pty that are under way or wait, in their order. */
 const turns = new Map<string, Turn[]>();
 
-const isWrite = ({ step }: Turn) => step.kind === 'write';
+/** Where the focus and the mouse are, for a program that asked. Without them a command has no hole. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
+const REPORTS = /^(?:\x1b\[(?:[IO]|M.{3}|<[\d;]+[Mm]))+$/s;
+
+const isTyped = ({ step }: Turn) => step.kind === 'write' && !REPORTS.test(step.data);
 const keysLost = () => new Error('The line dropped, so it wasn’t typed');
 
 function send(sessionKey: string, step: Step): Promise<unknown> {
@@ -90,8 +94,8 @@ function enqueue(sessionKey: string, step: Step): Promise<unknown> {
     const isDone = await settledOrOverdue(turn.settled);
     queue.shift();
     if (queue.length === 0) turns.delete(sessionKey);
-    if (isDone || turn.dropped || !isWrite(turn)) return;
-    for (const waiting of queue) waiting.dropped ||= isWrite(waiting);
+    if (isDone || turn.dropped || !isTyped(turn)) return;
+    for (const waiting of queue) waiting.dropped ||= isTyped(waiting);
     holdKeysBack(sessionKey);
   });
   return turn.settled;
@@ -109,7 +113,7 @@ export function writeToPty(sessionKey: string, data: string): Promise<unknown> {
 }
 
 /** Waits for the pty's spawn call in the queue, or the program could start after it was ended. */
-export const killPty = (sessionKey: string): void => void enqueue(sessionKey, { kind: 'kill' });
+export const killPty = (sessionKey: string): Promise<unknown> => enqueue(sessionKey, { kind: 'kill' });
 
 export const resizePty = (sessionKey: string, cols: number, rows: number): void =>
   void enqueue(sessionKey, { kind: 'resize', cols, rows });

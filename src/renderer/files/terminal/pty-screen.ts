@@ -21,7 +21,7 @@ import { pastedKeys, terminalKeyAction } from './keys.ts';
 import { LOOK } from './look.ts';
 import { holdsKeysBack, letKeysGoOn } from './lost-keys.ts';
 import { handleOsc52 } from './osc52.ts';
-import { Output, STOP } from './output.ts';
+import { GAP, Output, STOP } from './output.ts';
 import { pathLinks, relativePathLinks } from './path-links.ts';
 import { PTY_PATIENCE_MS, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
 import { ToldAgain } from './told-again.ts';
@@ -36,11 +36,16 @@ const MOST_REPEATS = 100_000;
 const REPEATING = ['b', 'L', 'M', 'S', 'T', 'Z', 'I'];
 
 const ENTER = '\r';
-/** A shell takes back the whole line, and so does a program that reads one. */
-const CLEAR_LINE = '\x15';
+/** To its end, and back over all of it: the cursor may stand anywhere in the line. */
+const CLEAR_LINE = '\x05\x15';
 const STARTS_AGAIN = '\x1b[2m[Enter starts it again]\x1b[0m\r\n';
-/** What a program may have left behind: attributes, and its claim on the mouse. */
-const PLAIN = '\x1b[!p\x1b[?1000;1002;1003l';
+/** What a program may have left behind: the full screen, attributes, and its claim on the mouse. */
+const PLAIN = '\x1b7\x1b[?1049l\x1b[!p\x1b[?1000;1002;1003l';
+/** As a program does that goes on, and has drawn its screen anew. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: it is what is looked for.
+const MOVES_UP = /\x1b\[[\d;]*[AFHdf]/;
+/** So much is no prompt: it is all that the box remembers, and what came before that is lost. */
+const MUCH_CHARS = 1000;
 
 export interface PtyStart extends Omit<PtySpawn, 'cols' | 'rows'> {
   /** Its program is part of a flow, which alone decides whether it is started again. */
@@ -110,7 +115,10 @@ export class PtyScreen {
     private readonly pty: PtyStart,
     private readonly onFind: () => void,
   ) {
-    this.told = new ToldAgain(text => this.output.add(text), pty.isOld);
+    this.told = new ToldAgain((text, isStrange) => {
+      if (isStrange && !MOVES_UP.test(text)) this.markBreak(text);
+      this.output.add(text);
+    }, pty.isOld);
     const { widget } = this;
     widget.loadAddon(this.fitter);
     widget.loadAddon(this.search);
@@ -256,6 +264,13 @@ export class PtyScreen {
     if (this.heedsEnter) this.output.add(STARTS_AGAIN);
   }
 
+  /** Between what stands here and the next something is missing. */
+  private markBreak(next: string): void {
+    if (this.widget.buffer.active.type === 'alternate')
+      this.output.add(`${PLAIN}\r\n\x1b[2m[the program has ended]\x1b[0m\r\n`);
+    else if (next.length >= MUCH_CHARS) this.output.add(GAP);
+  }
+
   /** The clipboard takes a moment to answer, and the Enter behind a paste must not overtake it. */
   private type(input: string | Promise<string>): void {
     this.typed = this.typed.then(async () => this.send(await input));
@@ -297,6 +312,9 @@ export class PtyScreen {
       case 'new-line':
         press.stopPropagation();
         this.type('\x1b\r');
+        break;
+      case 'caret':
+        this.type('\x1e');
         break;
       case 'copy':
         copy(this.widget.getSelection());

@@ -1,8 +1,10 @@
+import type { Terminal } from '@xterm/xterm';
 import { expect, test, vi } from 'vitest';
+import { installFake } from '../../../../test/support/fake-api.ts';
 import { promptText } from './dropped-files.ts';
 import { pastedKeys, terminalKeyAction } from './keys.ts';
 import { handleOsc52 } from './osc52.ts';
-import { findBoxPaths, findRelativePaths } from './path-links.ts';
+import { findBoxPaths, findRelativePaths, relativePathLinks } from './path-links.ts';
 
 test.each([
   ['Shift+Enter', 'pc, agent', 'new-line'],
@@ -12,6 +14,11 @@ test.each([
   ['Ctrl+b', 'pc', undefined],
   ['Ctrl+Alt+ArrowDown', 'pc', 'leave-to-page'],
   ['Ctrl+ArrowDown', 'pc', undefined],
+  ['Ctrl+4', 'pc', 'leave-to-page'],
+  ['Ctrl+4', 'mac', 'leave-to-page'],
+  ["Ctrl+'", 'pc, at Digit4', 'leave-to-page'],
+  ['Ctrl+\\', 'pc', undefined],
+  ['Ctrl+Shift+^', 'pc', 'caret'],
   ['Cmd+c', 'mac, selected', 'copy'],
   ['Cmd+c', 'mac', undefined],
   ['Ctrl+c', 'pc, selected', undefined],
@@ -23,7 +30,8 @@ test.each([
   ['Ctrl+Shift+K', 'pc', 'clear'],
 ])('%s (%s) is %s', (keys, where, action) => {
   const [metaKey, ctrlKey, altKey, shiftKey] = ['Cmd', 'Ctrl', 'Alt', 'Shift'].map(key => keys.includes(key));
-  const press = { key: keys.split('+').at(-1), metaKey, ctrlKey, altKey, shiftKey } as KeyboardEvent;
+  const [key, code] = [keys.split('+').at(-1), where.split('at ')[1]];
+  const press = { key, code, metaKey, ctrlKey, altKey, shiftKey } as KeyboardEvent;
   const now = { hasSelection: where.includes('selected'), runsAgent: where.includes('agent') };
   expect(terminalKeyAction(press, where.includes('mac'), now)).toBe(action);
 });
@@ -51,6 +59,23 @@ test.each([
 ])('the paths in %s', (row, whole, relative) => {
   expect(findBoxPaths(row).map(({ raw }) => raw)).toEqual(whole);
   expect(findRelativePaths(row).map(({ raw }) => raw)).toEqual(relative);
+});
+
+test('a path from the shell’s folder is a link where only one file ends so', async () => {
+  const files = ['src/a.ts', 'lib/src/a.ts', 'src/b.ts', 'lib/src/old-b.ts'];
+  installFake({
+    fsResolvePaths: async ({ base, paths }) => ({
+      results: paths.map(input => ({ input, ok: true, abs: `${base}/${input}`, kind: 'file' })),
+    }),
+    opencodeFindFiles: async ({ query }) => files.filter(file => file.includes(query)),
+  });
+  const row = 'src/a.ts:1 ./src/a.ts:2 src/b.ts:3';
+  const line = { translateToString: () => row, getCell: () => undefined };
+  const widget = { buffer: { active: { getLine: () => line } } } as unknown as Terminal;
+  const offer = vi.fn();
+  await relativePathLinks(widget, '/app').provideLinks(1, offer);
+  expect(offer.mock.lastCall?.[0]?.map(({ text }: { text: string }) => text)).toEqual(['src/b.ts:3']);
+  vi.unstubAllGlobals();
 });
 
 test.each([

@@ -53,7 +53,7 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
   }, []);
   useEffect(() => (active ? screen?.activate() : undefined), [screen, active]);
 
-  const hasLostKeys = useStoreOf(losses, lost => lost.has(pty.sessionKey));
+  const loss = useStoreOf(losses, lost => lost.get(pty.sessionKey));
 
   const { isOver, dropProps } = useFileDrop(async files => {
     setUploads(count => count + 1);
@@ -89,9 +89,11 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
           }}
         />
       )}
-      {hasLostKeys && (
+      {loss && (
         <p role="alert" className={classes(styles.loss, screen?.writesBelow() ? styles.above : styles.below)}>
-          The line dropped and keys were lost. Typing goes on after Enter.
+          {loss === 'holds-back'
+            ? 'The line dropped and keys were lost. Typing goes on after Enter.'
+            : 'Keys were lost: type the command again'}
         </p>
       )}
       {(isOver || uploads > 0) && (

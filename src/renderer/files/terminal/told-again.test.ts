@@ -108,6 +108,23 @@ test('output that a late box doesn’t tell again is drawn, however much it is l
   expect(drawn).toBe(`${shown}cat it\r\n${file}${PROMPT}`);
 });
 
+test('what doesn’t go on from where the screen ends is marked as strange, once, and may ask from then on', () => {
+  const strange: string[] = [];
+  const told = new ToldAgain((text, isStrange) => {
+    drawn += text;
+    if (isStrange) strange.push(text);
+  });
+  told.add(`${PROMPT}vi\r\n`);
+  told.begin();
+  told.joined();
+  vi.advanceTimersByTime(1000);
+  told.add(`${PROMPT}\x1b[c`);
+  told.add('\x1b[c');
+  vi.runAllTimers();
+  expect(strange).toEqual([PROMPT]);
+  expect(drawn).toBe(`${PROMPT}vi\r\n${PROMPT}\x1b[c`);
+});
+
 test('a box that tells nothing again has all its output drawn', () => {
   const told = new ToldAgain(text => (drawn += text));
   told.add(`${PROMPT}ls\r\n${PROMPT}`);

@@ -13,50 +13,29 @@ const SOON_MS = 300;
 const TOGETHER_MS = 50;
 /** A line that is slower is taken for dead, and the pty is joined anew. */
 const LATEST_MS = 45_000;
-/** So long what is missed may take to come, unless the user types before: a program that they start may ask. */
-const MISSED_MS = 10_000;
 
-/**
- * Where `part` ends in `text` for the first and for the last time (-1 when it isn't there), and how many characters from
- * the end of `text` are those that `part` begins with. It goes through each only once: one line that is printed again
- * and again would keep a simpler search busy for minutes.
- */
-function find(part: string, text: string): { first: number; last: number; overlap: number } {
-  if (!text.includes(part.slice(0, 50))) return { first: -1, last: -1, overlap: 0 };
-  // For each beginning of `part`, how much of its end is a beginning again.
-  const shorter = new Int32Array(part.length);
-  const extend = (alike: number, next: number) => {
-    while (alike > 0 && part.charCodeAt(alike) !== next) alike = shorter[alike - 1]!;
-    return part.charCodeAt(alike) === next ? alike + 1 : 0;
-  };
-  for (let at = 1; at < part.length; at++) shorter[at] = extend(shorter[at - 1]!, part.charCodeAt(at));
-  let first = -1;
-  let last = -1;
-  let overlap = 0;
-  for (let at = 0; at < text.length; at++) {
-    overlap = extend(overlap, text.charCodeAt(at));
-    if (overlap < part.length) continue;
-    last = at + 1;
-    if (first < 0) first = last;
-  }
-  return { first, last, overlap };
+/** Where `part` ends in `text`, the last place first, at least so many characters apart. */
+function endsOf(part: string, text: string, apart = 1): number[] {
+  const ends: number[] = [];
+  for (let at = text.lastIndexOf(part); at >= 0; at = at < apart ? -1 : text.lastIndexOf(part, at - apart))
+    ends.push(at + part.length);
+  return ends;
 }
 
 /**
- * What `told` adds to the end of what was shown. Nothing when it doesn't tell that again. The last `since` characters
- * are from after the pty was joined: they are told again too, perhaps behind something that was missed.
+ * What `told` adds to the end of `shown`. Nothing unless it tells that again, from where one of its pieces begins: a
+ * program that draws its screen anew may only end as before.
  */
-export function addedTo(shown: string, told: string, since = 0): string | undefined {
-  if (told.startsWith(shown)) return told.slice(shown.length);
-  if (told.length >= ALIKE_CHARS && shown.length >= ALIKE_CHARS) {
-    const { last } = told.length < shown.length ? { last: -1 } : find(shown, told);
-    if (last >= 0) return told.slice(last);
-    const { overlap } = find(told, shown);
-    if (overlap >= since + ALIKE_CHARS) return told.slice(overlap);
+function addedTo(shown: string, told: string, pieces: readonly number[]): string | undefined {
+  const end = shown.slice(-ALIKE_CHARS);
+  const ends = endsOf(end, told, end.length);
+  if (ends.length === 0) return undefined;
+  for (const from of pieces) {
+    const to = ends.find(each => from + end.length <= each && shown.endsWith(told.slice(from, each)));
+    if (to !== undefined) return told.slice(to);
   }
-  if (since === 0) return undefined;
-  const added = addedTo(shown.slice(0, -since), told);
-  return added?.includes(shown.slice(-since)) ? added : undefined;
+  // It may tell more than is remembered here.
+  return shown.length >= KEPT_CHARS && told.includes(shown) ? told.slice(ends[0]) : undefined;
 }
 
 /* biome-ignore-start lint/suspicious/noControlCharactersInRegex: they are what is looked for. */
@@ -78,6 +57,8 @@ export const withoutQuestions = (told: string): string =>
 
 export class ToldAgain {
   private shown = '';
+  /** Shown behind that while the box was late. */
+  private since = '';
   /**
    * Until what was shown has been told again it is "repeated", and nothing is drawn. A box that is "late" has the rest
    * drawn meanwhile. What is "missed" is new here, and its questions are old.
@@ -85,26 +66,25 @@ export class ToldAgain {
   private joining: 'repeated' | 'late' | 'missed' | undefined;
   /** Not drawn yet. The box may tell it once more, behind what was missed. */
   private held = '';
-  /** The end of it, if that may be the first pieces of what the box tells again. */
-  private again = '';
-  /** Where that stands in what was shown, or -1 when it has gone beyond. */
-  private place = -1;
-  /** How much has been drawn since the box is late. */
-  private since = 0;
+  /** Where the pieces begin in which it came. */
+  private pieces: number[] = [];
+  /** Where its end may stand in what was shown, if it is told again. */
+  private places: number[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private together: ReturnType<typeof setTimeout> | undefined;
+  private holding: ReturnType<typeof setTimeout> | undefined;
 
-  /** `isOld` when the pty may run since before this page. */
+  /**
+   * `isOld` when the pty may run since before this page. `isStrange`: the first output of a joined pty, which hasn't told
+   * again what was shown.
+   */
   constructor(
-    private readonly draw: (text: string) => void,
+    private readonly draw: (text: string, isStrange: boolean) => void,
     private isOld = false,
   ) {}
 
   begin(): void {
+    if (this.joining !== 'repeated') this.end();
     clearTimeout(this.timer);
-    this.again = '';
-    if (this.joining === 'missed' || this.joining === 'late') this.showHeld();
-    this.since = 0;
     if (this.shown) this.joining = 'repeated';
     else if (this.isOld) this.joining = 'missed';
   }
@@ -115,10 +95,10 @@ export class ToldAgain {
     this.timer =
       this.joining === 'repeated'
         ? setTimeout(() => this.waitOn(), SOON_MS)
-        : setTimeout(() => this.end(), MISSED_MS);
+        : setTimeout(() => this.end(), LATEST_MS);
   }
 
-  /** The user types. */
+  /** The user types, and a program that they start may ask. */
   typed(): void {
     if (this.joining === 'missed') this.end();
   }
@@ -132,9 +112,10 @@ export class ToldAgain {
 
   end(): void {
     clearTimeout(this.timer);
+    this.showHeld(true);
     this.joining = undefined;
-    this.again = '';
-    this.showHeld();
+    this.shown += this.since;
+    this.since = '';
   }
 
   add(data: string): void {
@@ -142,100 +123,79 @@ export class ToldAgain {
       this.show(data);
       return;
     }
+    this.pieces.push(this.held.length);
     this.held += data;
     if (this.joining === 'missed') {
-      this.together ??= setTimeout(() => this.showHeld(), TOGETHER_MS);
+      this.holding ??= setTimeout(() => this.showHeld(), TOGETHER_MS);
       return;
     }
-    if (this.goesOn(data)) {
-      if (this.joining === 'late') this.showNews();
-      return;
-    }
-    const told = this.again ? [this.again + data, data] : [data];
-    const added = told.map(text => addedTo(this.shown, text, this.since)).find(text => text !== undefined);
-    if (added !== undefined) {
-      this.goBeyond(added);
-      return;
-    }
-    this.again = told.find(text => this.mayGoOn(text)) ?? '';
-    if (this.joining === 'late') this.showNews();
+    const { shown, since, held, pieces } = this;
+    const added = addedTo(shown + since, held, pieces);
+    // What came since is told again too, behind what was missed.
+    const missed = since ? addedTo(shown, held, pieces) : undefined;
+    if (added !== undefined) this.goBeyond(shown + since, added);
+    else if (missed?.includes(since)) this.goBeyond(shown, missed);
+    else if (held.length + since.length > KEPT_CHARS) this.end();
+    else if (this.joining === 'late') this.holdOn(data, missed !== undefined);
   }
 
   /** All that was shown has been told again, and this behind it. */
-  private goBeyond(added: string): void {
-    this.stopWaiting();
+  private goBeyond(shown: string, added: string): void {
+    this.shown = shown;
+    this.since = '';
     this.held = '';
+    this.pieces = [];
     this.joining = 'missed';
     this.joined();
     this.add(added);
   }
 
-  /** Far quicker than to look through everything again for each piece. Beyond what was shown that is done at the end. */
-  private goesOn(data: string): boolean {
-    const next = this.place + this.again.length;
-    const isWithin = next + data.length < this.shown.length && this.shown.startsWith(data, next);
-    if (!this.again || (this.place >= 0 && !isWithin)) return false;
-    this.again += data;
-    return true;
-  }
-
-  private mayGoOn(told: string): boolean {
-    this.place = this.shown.startsWith(told) ? 0 : -1;
-    if (this.place === 0) return true;
-    if (told.length < ALIKE_CHARS) return false;
-    const { first } = find(told, this.shown);
-    if (first >= 0) this.place = first - told.length;
-    return first >= 0 || (this.since > 0 && addedTo(this.shown.slice(0, -this.since), told) !== undefined);
-  }
-
   private waitOn(): void {
     this.joining = 'late';
-    this.timer = setTimeout(() => this.end(), LATEST_MS);
-    const news = this.held.slice(0, this.held.length - this.again.length);
-    this.held = this.again;
-    if (news) this.show(news, withoutQuestions(news));
-    this.showNews();
+    this.joined();
+    if (this.held) this.holdOn(this.held, false);
   }
 
-  /** All but what may be told again, and that too when nothing follows it. */
-  private showNews(): void {
-    const { held, again } = this;
-    this.held = again;
-    if (held.length > again.length) this.show(held.slice(0, held.length - again.length));
-    // Far more than a box tells has been drawn since.
-    if (this.since > KEPT_CHARS / 2) {
-      this.end();
+  /** What may be told again waits for the rest of that. All else is drawn. */
+  private holdOn(data: string, isBeyond: boolean): void {
+    const { held, places } = this;
+    const all = this.shown + this.since;
+    const isShort = held.length < ALIKE_CHARS;
+    if (places.length > 0)
+      this.places = places.filter(at => all.startsWith(data, at)).map(at => at + data.length);
+    else if (isShort) this.places = all.startsWith(held) ? [held.length] : [];
+    else this.places = endsOf(held.slice(-ALIKE_CHARS), all);
+    if (this.places.length === 0 && !isBeyond) {
+      this.showHeld();
       return;
     }
-    if (!again || this.place >= 0) this.stopWaiting();
-    const stopHolding = () => {
-      const added = this.place < 0 ? addedTo(this.shown, this.again, this.since) : undefined;
-      this.again = '';
-      if (added === undefined) this.showNews();
-      else this.goBeyond(added);
-    };
-    if (again) this.together ??= setTimeout(stopHolding, again.length < ALIKE_CHARS ? TOGETHER_MS : SOON_MS);
+    if (this.places.length > 0) this.stopHolding();
+    this.holding ??= setTimeout(() => this.showHeld(), isShort ? TOGETHER_MS : SOON_MS);
   }
 
-  private stopWaiting(): void {
-    clearTimeout(this.together);
-    this.together = undefined;
+  private stopHolding(): void {
+    clearTimeout(this.holding);
+    this.holding = undefined;
   }
 
-  private showHeld(): void {
-    this.stopWaiting();
-    const end = this.joining ? this.held.search(UNFINISHED) : -1;
+  private showHeld(isLast = false): void {
+    this.stopHolding();
+    this.places = [];
+    const end = this.joining === 'missed' && !isLast ? this.held.search(UNFINISHED) : -1;
     const held = end < 0 ? this.held : this.held.slice(0, end);
     this.held = this.held.slice(held.length);
-    if (held) this.show(held, withoutQuestions(held));
+    this.pieces = [];
+    const isFirst = this.since === '';
+    if (held) this.show(held, isFirst ? withoutQuestions(held) : held, isFirst && this.joining !== 'missed');
   }
 
-  private show(data: string, text = data): void {
-    const all = this.shown + data;
-    // Cutting it each time would copy all of it for every few letters.
-    this.shown = all.length < 2 * KEPT_CHARS ? all : all.slice(-KEPT_CHARS);
-    this.place = Math.max(-1, this.place - (all.length - this.shown.length));
-    if (this.joining === 'late') this.since += data.length;
-    this.draw(text);
+  private show(data: string, text = data, isStrange = false): void {
+    if (this.joining === 'late') this.since += data;
+    else {
+      const all = this.shown + data;
+      // Cutting it each time would copy all of it for every few letters.
+      this.shown = all.length < 2 * KEPT_CHARS ? all : all.slice(-KEPT_CHARS);
+    }
+    this.draw(text, isStrange);
   }
 }

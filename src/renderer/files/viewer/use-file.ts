@@ -1,6 +1,8 @@
 /** A file that is being shown, and follows what the agent does to it. */
 import { useEffect, useState } from 'react';
+import type { Stop } from '../../../shared/bridge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { laterInSight } from '../../foundation/in-sight.ts';
 import { dirname } from '../../rules/paths.ts';
 import { numOrNull } from '../../rules/values.ts';
 import { loadPeekedFile, type PeekFailureReason, type PeekResult } from '../../transcript/media/peek.ts';
@@ -15,8 +17,12 @@ export interface ShownFile {
   changes: number;
 }
 
-/** These tell nothing about the file, so what is shown stays. */
+/** These tell nothing about the file, so what is shown stays, and the box is asked again. */
 const PASSING: ReadonlySet<PeekFailureReason> = new Set(['network', 'unavailable', 'changed']);
+const ASK_AGAIN_MS = 2000;
+
+const isPassing = (outcome: PeekResult): boolean =>
+  outcome.status === 'failed' && PASSING.has(outcome.reason);
 
 function sameContent(a: PeekResult, b: PeekResult): boolean {
   if (a.status === 'text' && b.status === 'text') return a.text === b.text;
@@ -26,7 +32,7 @@ function sameContent(a: PeekResult, b: PeekResult): boolean {
 export function afterLoad(shown: ShownFile, outcome: PeekResult, mtimeMs: number | null): ShownFile {
   const before = shown.outcome;
   if (!before || before.status === 'failed') return { ...shown, outcome, mtimeMs };
-  if (outcome.status === 'failed' && PASSING.has(outcome.reason)) return shown;
+  if (isPassing(outcome)) return shown;
   // A picture's bytes aren't here to compare, and a changed one may have the same size.
   const isRedrawn = outcome.status === 'media' && mtimeMs !== null && (shown.mtimeMs ?? mtimeMs) !== mtimeMs;
   if (sameContent(before, outcome) && !isRedrawn) return { ...shown, mtimeMs };
@@ -50,11 +56,23 @@ export function useFile(abs: string, refreshKey: number) {
   useEffect(() => {
     const abort = new AbortController();
     const { signal } = abort;
-    Promise.all([loadPeekedFile(abs, signal), fetchModified(abs)]).then(
-      ([outcome, mtimeMs]) => signal.aborted || setShown(held => afterLoad(held, outcome, mtimeMs)),
-      error => signal.aborted || console.warn('[explorer] load failed:', abs, error),
-    );
-    return () => abort.abort();
+    const stays = shown.outcome !== null && shown.outcome.status !== 'failed';
+    let stopWaiting: Stop | undefined;
+    const load = async () => {
+      try {
+        const [outcome, mtimeMs] = await Promise.all([loadPeekedFile(abs, signal), fetchModified(abs)]);
+        if (signal.aborted) return;
+        setShown(held => afterLoad(held, outcome, mtimeMs));
+        if (stays && isPassing(outcome)) stopWaiting = laterInSight(load, ASK_AGAIN_MS);
+      } catch (error) {
+        if (!signal.aborted) console.warn('[explorer] load failed:', abs, error);
+      }
+    };
+    void load();
+    return () => {
+      abort.abort();
+      stopWaiting?.();
+    };
   }, [abs, refreshKey, retries]);
 
   const [changesTold, setChangesTold] = useState(0);

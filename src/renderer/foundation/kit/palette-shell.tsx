@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { classes } from './classes.ts';
 import { useClickBeside } from './click-beside.ts';
@@ -17,6 +17,8 @@ interface PaletteShellProps {
   query: string;
   setQuery: (query: string) => void;
   itemCount: number;
+  /** The items still answer earlier words: an Enter waits for those that answer the query. */
+  isOutdated?: boolean;
   sel: number;
   setSel: (index: number) => void;
   /** False keeps the palette open. */
@@ -33,6 +35,7 @@ export function PaletteShell({
   query,
   setQuery,
   itemCount,
+  isOutdated = false,
   sel,
   setSel,
   onPick,
@@ -57,6 +60,16 @@ export function PaletteShell({
     if (!closing && onPick(index) !== false) close();
   };
 
+  /** An Enter waits. */
+  const [isWaiting, setWaiting] = useState(false);
+  const pickAtLast = useEffectEvent(() => {
+    setWaiting(false);
+    if (itemCount) pick(sel);
+  });
+  useEffect(() => {
+    if (isWaiting && !isOutdated) pickAtLast();
+  }, [isWaiting, isOutdated]);
+
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') {
       if (!event.defaultPrevented) close();
@@ -70,7 +83,8 @@ export function PaletteShell({
       if (itemCount) setSel((sel + step + itemCount) % itemCount);
     } else if (event.key === 'Enter') {
       event.preventDefault();
-      if (itemCount) pick(sel);
+      if (isOutdated) setWaiting(true);
+      else if (itemCount) pick(sel);
     }
   };
 
@@ -93,7 +107,10 @@ export function PaletteShell({
             aria-label={placeholder ?? label}
             autoComplete="off"
             spellCheck={false}
-            onChange={event => setQuery(event.target.value)}
+            onChange={event => {
+              setWaiting(false);
+              setQuery(event.target.value);
+            }}
           />
           <button type="button" className={styles.close} title="Close (Esc)" onClick={close}>
             <Kbd>ESC</Kbd>

@@ -10,7 +10,7 @@ import {
   sessionOwners,
   windowAt,
 } from '../../rules/place.ts';
-import type { WindowChange } from '../../rules/window-changes.ts';
+import { keepsNumbers, type WindowChange } from '../../rules/window-changes.ts';
 import { readSavedActiveSession } from '../preferences.ts';
 import { followWindows } from './follow-windows.ts';
 import { defaultWindow } from './selectors.ts';
@@ -32,6 +32,17 @@ export function frontOf(
   );
 }
 
+/** Where a terminal is when numbers may have changed: whoever types must not be led into another program. */
+function placeOfNamesake(front: ListedWindow, next: Project[]): Place | null {
+  const { project, window } = placeOf(front);
+  const windows = next.find(({ tmuxSession }) => tmuxSession === project)?.windows ?? [];
+  const alike = windows.filter(
+    ({ name, opencodeSessionId }) => !opencodeSessionId && name === front.window.name,
+  );
+  const index = alike.length === 1 ? alike[0]!.index : window;
+  return alike.some(each => each.index === index) ? { project, window: index } : null;
+}
+
 /** A chat is where its session is, and goes on with the fresh one that takes over its window, as after a clear. */
 function placeOfFront(
   { missingFront }: StoreFields,
@@ -44,6 +55,7 @@ function placeOfFront(
   if (owner) return { project: owner.project, window: owner.window };
   const change = missingFront ? undefined : changes.find(({ from }) => samePlace(from, placeOf(front)));
   if (sessionId) return change?.successor ? change.to : null;
+  if (!change?.to && !keepsNumbers(changes, front.project.tmuxSession)) return placeOfNamesake(front, next);
   // A terminal is known by its number alone, which a chat may have taken.
   const to = change ? change.to : placeOf(front);
   const there = to && windowAt(next, to)?.window;

@@ -114,6 +114,23 @@ test('a match leads to its message, here or in its own window, unless that was c
   stop();
 });
 
+test('an Enter waits for the matches of the words in the field, unless they change', async () => {
+  const { type, answer, key, onJumpToWindow } = open();
+  await type('le');
+  await answer('le', group('old', 'le'), group('b', 'le'));
+  await type('led');
+  key('Enter');
+  await type('leds');
+  await answer('leds', group('b', 'leds'));
+  expect(onJumpToWindow).not.toHaveBeenCalled();
+  await type('led lamp');
+  key('Enter');
+  expect(onJumpToWindow).not.toHaveBeenCalled();
+  await answer('led lamp', group('b', 'led lamp'));
+  expect(onJumpToWindow).toHaveBeenCalledOnce();
+  expect(window.__breloPendingMessageScroll?.query).toBe('led lamp');
+});
+
 test.each([false, true])(
   'a match in this conversation shows, though a draft covers it: %s',
   async isCovered => {

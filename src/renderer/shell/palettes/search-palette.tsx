@@ -131,6 +131,7 @@ export function SearchPalette({
         setNotice(null);
       }}
       itemCount={hits.length}
+      isOutdated={isActive && isSearching}
       sel={sel}
       setSel={setSel}
       onPick={jump}

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useState } from 'react';
 import type { BoxReply, CloseRequest, DirtyWorktreeQuestion } from '../../../shared/box-calls.ts';
+import { terminalNote } from '../../files/terminal-owners.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { closeSession } from '../../foundation/change-sessions.ts';
@@ -85,6 +86,7 @@ export function CloseDialogs({ closing, setClosing }: CloseDialogsProps) {
     <>
       <ConfirmModal
         {...(preview ?? CHECKING)}
+        body={[preview?.body ?? CHECKING.body, preview && terminalNote(closing)]}
         open={closing !== null && !ask}
         confirmDisabled={!preview}
         onConfirm={() => runClose()}
