@@ -56,6 +56,7 @@ test('a branch is shipped once, its failing check goes to the agent, and it is m
   await button('Checks: 1 checks passed').waitFor();
   await button(/^Pull request #483/).click();
   await button('Merge').click();
+  await text('Merged #483').waitFor();
   await text('Nothing here that main lacks.').waitFor();
   expect([pull.state, box.calls.filter(({ channel }) => channel === 'forge:ship').length]).toEqual([
     'merged',

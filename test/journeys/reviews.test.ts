@@ -1,7 +1,8 @@
 /** A review beside its chat and from the inbox: its words stay until they are sent, and reach what is on show. */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { isEqual } from '../../src/renderer/rules/keep-same.ts';
 import { workday } from '../box/fixtures.ts';
-import { openPull, type Pull } from '../box/forge-state.ts';
+import { diffFile, openPull, type Pull } from '../box/forge-state.ts';
 import { HOME } from '../box/state.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
@@ -30,6 +31,14 @@ afterAll(() => client?.stop());
 const checkOut = (branch: string) => {
   client.box.state.worktrees.find(({ path }) => path === INFRA)!.branch = branch;
 };
+/** The agent adds a line above all others of the first file. */
+function push(added: string) {
+  const [first, ...others] = billing.files;
+  const signs: Record<string, string> = { added: '+', removed: '-' };
+  const lines = first!.rows.slice(1).map(({ kind, text }) => (signs[kind] ?? ' ') + text);
+  billing.files = [diffFile(first!.path, 41, [`+${added}`, ...lines]), ...others];
+  billing.headSha = added;
+}
 const button = (name: string | RegExp) =>
   client.page.getByRole('button', { name, exact: true }).filter({ visible: true }).first();
 const text = (shown: string | RegExp) => client.page.getByText(shown).filter({ visible: true }).first();
@@ -112,6 +121,45 @@ test('a verdict reaches the pull request that is on show, whatever the agent has
   await text('not yet published').waitFor({ state: 'detached' });
 });
 
+test('what the agent pushes, or another device adds, is neither approved nor merged unseen', async () => {
+  const { page } = client;
+  const before = [...billing.verdicts];
+  const [file] = billing.files;
+  const commented = file!.rows[3]!.text;
+  await openReview();
+  await line(2).press('Enter');
+  await page.keyboard.type('Why now?');
+  push('// First');
+  await button('Show the new diff').waitFor();
+  await page.keyboard.press('Enter');
+  await text('You · draft').waitFor();
+  const { anchor } = billing.draft!.comments[0]!;
+  expect(billing.files[0]!.rows.find(row => isEqual(row.anchor, anchor))!.text).toBe(commented);
+
+  await button('Approve').click();
+  const changed = text(/^The pull request or your review has changed/);
+  await button('Submit').click();
+  await changed.waitFor();
+  await button('Show the new diff').click();
+  await text('// First').waitFor();
+  billing.draft!.comments.push({ id: 'phone', body: 'From the phone.', anchor });
+  await button('Submit').click();
+  await changed.waitFor();
+  await text('From the phone.').waitFor();
+  expect(billing.verdicts).toEqual(before);
+  await button('Submit').click();
+  await vi.waitFor(() => expect(billing.verdicts).toEqual([...before, 'approved']));
+
+  await button(/^Pull request #482/).click();
+  await button('Merge').waitFor();
+  push('// Second');
+  await text(/^New commits have come/).waitFor();
+  await button('Merge').click();
+  await text('The branch has moved since you looked.').waitFor();
+  expect(billing.state).toBe('open');
+  await page.keyboard.press('Escape');
+});
+
 test('what is written in a review stays through other lines, other sessions and Escape', async () => {
   const { page } = client;
   await line(1).press('Enter');
@@ -173,7 +221,12 @@ test('what GitHub was asked for is done once, and shows, though the answers were
   await reply.waitFor({ state: 'detached' });
 
   await page.getByRole('textbox', { name: 'Comment on this line…' }).first().press('Enter');
-  const draftBack = box.fail('forge:diff', 'network');
+  // From the submission on: what it is about is read before.
+  let draftBack = () => {};
+  box.intercept('forge:draft-submit', (_, answer) => {
+    draftBack = box.fail('forge:diff', 'network');
+    return answer();
+  });
   await button('Submit').click();
   await inDoubt.waitFor();
   draftBack();

@@ -1,6 +1,6 @@
 /**
- * Controls that change something on the box, on a line that loses its answer, never brings one, or brings it late: in
- * the end the screen says what the box holds, and the control still works.
+ * Controls that change something on the box, on a line that loses the request or its answer, never brings one, or brings
+ * it late: in the end the screen says what the box holds, and the control still works.
  */
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -29,9 +29,16 @@ const onlyLooks = ([request]: unknown[]) => {
 /** `open` begins in the window without a dialog. */
 export type Screen = [name: string, open: () => Promise<unknown>, ...controls: Control[]];
 
-const LINES: [name: string, interceptor: Interceptor, arrives: boolean][] = [
+type Line = [name: string, interceptor: Interceptor, arrives: boolean];
+
+/** What was never done may be taken for done where an older one like it is there. Settings have no such. */
+const LOST_REQUEST: Line = ['is lost with its request', async () => null, false];
+const NO_ANSWER: Line = ['never comes', () => new Promise(() => {}), false];
+
+const LINES: Line[] = [
   ['is lost', async (_, answer) => (await answer()) && null, true],
-  ['never comes', () => new Promise(() => {}), false],
+  LOST_REQUEST,
+  NO_ANSWER,
   [
     'comes late',
     async (_, answer) => {
@@ -172,7 +179,10 @@ export function changeEach(fixture: Fixture, screens: Screen[]) {
   test.each(screens)('%s', async (_, open, ...controls) => {
     // A line that failed may have left its dialog.
     await leave();
-    for (const [line, interceptor, arrives] of LINES) {
+    const isSetting = controls.every(({ channel }) => channel === 'config:update');
+    for (const each of LINES) {
+      if (isSetting && each === LOST_REQUEST) continue;
+      const [line, interceptor, arrives] = each;
       await open();
       await expect.poll(async () => compare(controls), { message: `before an answer ${line}` }).toEqual([]);
       const before = controls.map(({ held }) => JSON.stringify(held()));
@@ -192,7 +202,7 @@ export function changeEach(fixture: Fixture, screens: Screen[]) {
         await expect.poll(changed, { message: `an answer ${line}` }).toEqual(controls.map(() => true));
       }
       for (const stop of stops) stop();
-      if (!arrives) await page.evaluate('passLimits()');
+      if (each === NO_ANSWER) await page.evaluate('passLimits()');
       await expect
         .poll(() => compare(controls), { message: `after an answer that ${line}`, timeout: 10_000 })
         .toEqual([]);

@@ -1,12 +1,19 @@
 /** Hands work to an agent in the background, as a job of the session that it comes from. */
 import type { BoxArgs } from '../../shared/box-calls.ts';
+import { failureText } from '../rules/failures.ts';
+import { listOf } from '../rules/values.ts';
 import { boxApi } from './api.ts';
 import { carryOutStep } from './carry-out.ts';
-import { useStore } from './store/store.ts';
 
 /** Fails with the reason. When the box's answer is lost, the job is looked for: whoever presses again pays twice. */
 export async function startJob(wish: BoxArgs<'delegate:start'>[0]): Promise<void> {
-  const known = new Set(Object.values(useStore.getState().jobs).map(({ id }) => id));
+  // By the box itself: the store knows neither all that have ended nor those of the last half minute.
+  const listed = await boxApi()
+    .delegateList()
+    .catch(failure => {
+      throw new Error(failureText(failure));
+    });
+  const known = new Set(listOf(listed).map(({ id }) => id));
   const start = async () => {
     const reply = await boxApi().delegateStart(wish);
     if (reply?.ok !== true) throw new Error(reply?.error || "Couldn't start the background job.");

@@ -181,16 +181,16 @@ test('feedback that can’t be sent after the plan has gone is in the composer',
 test('a job takes the plan on the model that is remembered, unless too many run', async () => {
   const start = vi.fn(async () => ({ ok: false }));
   localStorage.setItem(delegateModelKey('infra'), JSON.stringify({ providerID: 'openai', modelID: 'gone' }));
-  const { user, stream } = open({ plan }, { delegateStart: start });
+  const { user, stream } = open({ plan }, { delegateStart: start, delegateList: async () => [] });
   await screen.findByText('GPT');
   await user.click(screen.getByText('Delegate'));
+  await waitFor(() => expect(stream.fields.sendError).toBe("Couldn't start the background job."));
   expect(start).toHaveBeenCalledWith({
     prompt: 'Plan body',
     sessionID: 's',
     directory: '/home/dev/infra',
     model: { providerID: 'openai', modelID: 'gpt' },
   });
-  await waitFor(() => expect(stream.fields.sendError).toBe("Couldn't start the background job."));
   expect(stream.fields.questions).toHaveLength(1);
 
   const jobs = Array.from({ length: 5 }, (_, i) => [i, { id: `${i}`, status: 'running' } as DelegateJob]);

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TestBox } from '../../../../test/box/box.ts';
+import type { Interceptor } from '../../../../test/box/controls.ts';
 import { workday } from '../../../../test/box/fixtures.ts';
 import { startPairedPage } from '../../../../test/support/paired-page.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { BranchWork } from './branch-work.ts';
 
 const CWD = '/home/dev/projects/lumerant';
@@ -42,4 +44,28 @@ test('a pull request whose answer got lost is found, and not asked for again', a
   await work.ship();
   expect(work.store.getState().facts.pr?.number).toBe(483);
   expect(box.calls.filter(({ channel }) => channel === 'forge:ship')).toHaveLength(1);
+});
+
+const IN_DOUBT = "Couldn't merge #311. No answer from your box. It may have done it all the same.";
+
+test.each<[string, Interceptor, Record<string, unknown>]>([
+  ['is told', (_, answer) => answer(), { told: ['Merged #311'], mergeError: null }],
+  ['whose answer is lost', (_, answer) => answer().then(() => null), { told: [IN_DOUBT], mergeError: null }],
+  ['whose request is lost', async () => null, { told: [], mergeError: 'No connection to your box' }],
+  [
+    'whose request is lost while the agent goes to another branch',
+    async () => {
+      worktree().branch = 'two';
+      return null;
+    },
+    { told: [IN_DOUBT], mergeError: null },
+  ],
+])('a merge %s', async (_, interceptor, expected) => {
+  useStore.setState({ appToasts: [] });
+  worktree().branch = 'feat/csv';
+  box.state.forge.pulls.find(({ number }) => number === 311)!.checks = [];
+  box.intercept('forge:merge', interceptor);
+  await work.merge((await work.refresh())!.pr!);
+  const told = useStore.getState().appToasts.map(({ message }) => message);
+  expect({ told, mergeError: work.store.getState().mergeError }).toEqual(expected);
 });

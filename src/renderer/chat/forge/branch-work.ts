@@ -5,6 +5,7 @@ import type { ModelRef } from '../../../shared/config.ts';
 import type { ForgePullRequestResult, PullRequest, ShipProposal } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { carriedOut } from '../../header/forge/carried-out.ts';
 import type { ForgeFacts, ShipAndMerge } from '../../header/forge/header-forge.ts';
 import { wordsFor } from '../../rules/failures.ts';
@@ -167,12 +168,21 @@ export class BranchWork {
     const { cwd } = this;
     if (!cwd || this.fields.mergeBusy) return;
     this.store.setState({ mergeBusy: true, mergeError: null });
-    const ending = await carryOut(
-      async () =>
-        carriedOut(await boxApi().forgeMerge({ cwd, number, method: 'merge', sha }), 'merge failed'),
-      { reload: this.look, isDone: ({ pr }) => pr?.number !== number || pr.state === 'merged' },
-    );
-    this.store.setState({ mergeBusy: false, mergeError: ending.done ? null : ending.message });
+    const act = async () =>
+      carriedOut(await boxApi().forgeMerge({ cwd, number, method: 'merge', sha }), 'merge failed');
+    const reload = async () => {
+      const pr = (await this.look())?.pr;
+      // One that the folder's branch no longer has may have been merged or not.
+      return pr?.number === number ? pr : null;
+    };
+    const ending = await carryOut(act, { reload, isDone: ({ state }) => state === 'merged' });
+    const failure = ending.done ? null : ending.message;
+    const isShown = this.fields.facts.pr?.number === number;
+    this.store.setState({ mergeBusy: false, mergeError: isShown ? failure : null });
+    const { pushAppToast } = useStore.getState();
+    if (ending.done) pushAppToast({ tone: 'info', message: `Merged #${number}` });
+    else if (failure && !isShown)
+      pushAppToast({ tone: 'error', message: `Couldn't merge #${number}. ${failure}` });
   };
 
   private showShipped(pr: PullRequest | null): void {

@@ -56,8 +56,11 @@ export function useForge({ parts, sender, kind, cwd, isSeen }: ForgeOptions): {
   usePoll(isSeen && cwd ? cwd : null, work.refresh, FORGE_POLL_MS);
 
   const { facts, ...progress } = useStoreOf(work.store);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the number is the news.
-  useEffect(() => void raisePageEvent('brelo-pull-request-changed', { cwd }), [facts.pr?.number]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another pull request, or new commits, are the news.
+  useEffect(
+    () => void raisePageEvent('brelo-pull-request-changed', { cwd }),
+    [facts.pr?.number, facts.pr?.headSha],
+  );
   const branch = useLive(stream.store, fields => fields.branch);
   const isOldBox = useStore(state => boxCapability('forge-pr-view-1', state) === false);
   const offerDismissed = useStore(state => state.forgeConnectOfferDismissed);

@@ -1,5 +1,5 @@
 /** What opens under the branch and under its checks. */
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { PullRequest } from '../../../shared/forge.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
@@ -7,6 +7,7 @@ import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
 import { Placeholder, Spin } from '../../foundation/kit/progress.tsx';
 import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { countOf } from '../../rules/format.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 import { ForgeMark } from './forge-mark.tsx';
@@ -37,7 +38,7 @@ export function BranchPanel({ branch, forge, onLeave }: BranchPanelProps) {
   return (
     <div ref={panel} tabIndex={-1} className={styles.panel}>
       {pr ? (
-        <OpenPullRequest pr={pr} forge={forge} onLeave={onLeave} />
+        <OpenPullRequest key={pr.number} pr={pr} forge={forge} onLeave={onLeave} />
       ) : (
         <Ship branch={branch} forge={forge} />
       )}
@@ -97,6 +98,8 @@ const PanelRow = ({ label, value, tone }: { label: string; value: string; tone?:
 
 function OpenPullRequest({ pr, forge, onLeave }: { pr: PullRequest } & Omit<BranchPanelProps, 'branch'>) {
   const { kind, mergeBusy, mergeError } = forge;
+  // The commits that are merged are those of the moment in which this was opened.
+  const [headSha] = useState(pr.headSha);
   const { can, reason, mergeable } = forge.view?.merge ?? {};
   const review = () => {
     onLeave();
@@ -111,9 +114,9 @@ function OpenPullRequest({ pr, forge, onLeave }: { pr: PullRequest } & Omit<Bran
       )}
       <div>
         <h2 className={styles.heading}>
-          #{pr.number} {pr.title}
+          #{pr.number} {signsWrittenOut(pr.title)}
         </h2>
-        <p className={styles.faint}>{`${pr.state} · ${pr.headRef} → ${pr.baseRef}`}</p>
+        <p className={styles.faint}>{signsWrittenOut(`${pr.state} · ${pr.headRef} → ${pr.baseRef}`)}</p>
       </div>
       <dl>
         <PanelRow label="Reviewers" value={pr.reviewers.join(', ') || 'none'} />
@@ -124,13 +127,18 @@ function OpenPullRequest({ pr, forge, onLeave }: { pr: PullRequest } & Omit<Bran
           tone={mergeable?.tone ?? 'faint'}
         />
       </dl>
+      {headSha !== pr.headSha && (
+        <Callout tone="warn" size="note">
+          New commits have come since you opened this. Open it again to merge them.
+        </Callout>
+      )}
       {mergeError && <ErrorLine message={mergeError} />}
       <div className={styles.actions}>
         <Button
           tone="primary"
           ariaDisabled={!can || mergeBusy}
           title={can ? 'Merge this pull request' : reason || 'not mergeable'}
-          onClick={() => forge.onMerge(pr)}
+          onClick={() => forge.onMerge({ ...pr, headSha })}
         >
           <ForgeMark kind={kind} />
           {mergeBusy ? 'Merging…' : ' Merge'}

@@ -34,10 +34,12 @@ export function BranchReview({ sessionId, cwd, shown, call }: BranchReviewProps)
     () => pullRequestOf(cwd),
     { remember: true, steady: true },
   );
-  usePageEvent('brelo-pull-request-changed', changed => {
-    if (changed.cwd === cwd) void reload();
-  });
   const [target, setTarget] = useState(data);
+  usePageEvent('brelo-pull-request-changed', changed => {
+    if (changed.cwd !== cwd) return;
+    void reload();
+    if (target && shown) reviewOf(target, sessionId).follow();
+  });
   const own = useRef<HTMLDivElement>(null);
   const follow = useEffectEvent(() => {
     // Whoever is in the middle of a review goes on with what they see: the next letter and the next press are for that.

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import type { DiffFile, DiffRow } from '../../../shared/forge.ts';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { numOrNull, textIn } from '../../rules/values.ts';
 import { Notes } from './notes.tsx';
 import type { OpenReview } from './open-review.ts';
@@ -42,12 +43,13 @@ export const ReviewFile = memo(({ toForge, ...props }: FileProps & { toForge: Re
   }, [isNear]);
 
   const atHead = notes?.get('head');
+  const path = signsWrittenOut(file.path);
   const size = { '--rows': file.truncated ? 2 : file.rows.length } as CSSProperties;
   return (
     <section ref={section} className={styles.file} style={size}>
       <div className={styles.fileHead}>
         <h3>
-          <code title={file.path}>{file.path}</code>
+          <code title={path}>{path}</code>
           <span>
             <ins>+{numOrNull(file.added)}</ins> <del>−{numOrNull(file.removed)}</del>
           </span>
@@ -95,7 +97,8 @@ interface RowProps {
 const COMMENT = 'Comment on this line';
 
 const Row = memo(({ row: { kind, text, oldLine, newLine, anchor }, onCompose }: RowProps) => {
-  if (kind === 'hunk') return <div className={styles.hunk}>{textIn(text)}</div>;
+  const words = signsWrittenOut(textIn(text));
+  if (kind === 'hunk') return <div className={styles.hunk}>{words}</div>;
   const compose = anchor && (() => onCompose(anchor));
   const onKeyDown = (event: KeyboardEvent) => {
     if (!compose || (event.key !== 'Enter' && event.key !== ' ')) return;
@@ -118,7 +121,7 @@ const Row = memo(({ row: { kind, text, oldLine, newLine, anchor }, onCompose }: 
       )}
       <span className={styles.number}>{numOrNull(kind === 'removed' ? oldLine : newLine)}</span>
       <span className={styles.sign}>{kind === 'added' ? '+' : kind === 'removed' ? '−' : ' '}</span>
-      {textIn(text) || ' '}
+      {words || ' '}
     </div>
   );
 });

@@ -1,7 +1,7 @@
 /** What stands between the lines of a diff: threads, the draft's comments, and the fields that they are written in. */
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
-import type { DraftComment, LineAnchor, ReviewThread } from '../../../shared/forge.ts';
+import type { DraftComment, ReviewThread } from '../../../shared/forge.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
@@ -10,7 +10,7 @@ import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { type OpenReview, removalOf } from './open-review.ts';
 import styles from './review.module.css';
-import { type Note, type Spot, spotName } from './review.ts';
+import { type CommentedLine, type Note, type Spot, spotName } from './review.ts';
 
 interface OfReview {
   review: OpenReview;
@@ -35,7 +35,7 @@ export const Notes = ({ notes, review }: OfReview & { notes: readonly Note[] }) 
     {notes.map(note => {
       if ('thread' in note) return <ThreadNote key={`t${note.thread.id}`} review={review} {...note} />;
       if ('comment' in note) return <DraftNote key={`d${note.comment.id}`} review={review} {...note} />;
-      return <LineComposer key={spotName(note.composer)} review={review} anchor={note.composer} />;
+      return <LineComposer key={spotName(note.composer)} review={review} line={note.composer} />;
     })}
   </div>
 );
@@ -119,13 +119,13 @@ const SendToAgent = ({ onClick }: { onClick: () => void }) => (
   </Chip>
 );
 
-function LineComposer({ review, anchor }: OfReview & { anchor: LineAnchor }) {
-  const error = useStoreOf(review.store, ({ noteErrors }) => noteErrors.get(spotName(anchor)));
+function LineComposer({ review, line }: OfReview & { line: CommentedLine }) {
+  const error = useStoreOf(review.store, ({ noteErrors }) => noteErrors.get(spotName(line)));
   return (
     <div className={styles.note} data-kind="composer">
       <Writing
         review={review}
-        spot={anchor}
+        spot={line}
         placeholder="Comment on this line…"
         action="Add to review"
         sending="Adding…"

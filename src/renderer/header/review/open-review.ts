@@ -15,18 +15,24 @@ import type {
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import { carryOut } from '../../foundation/carry-out.ts';
+import { nowMs } from '../../foundation/clock.ts';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting, keepWriting, writtenAt } from '../../foundation/writing.ts';
-import { doubtText, isUnanswered, messageOf } from '../../rules/failures.ts';
+import { doubtText, failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { isEqual } from '../../rules/keep-same.ts';
 import { orOverdue } from '../../rules/shared-read.ts';
 import { isObj } from '../../rules/values.ts';
 import { carriedOut } from '../forge/carried-out.ts';
 import {
+  anchorOfLine,
+  type CommentedLine,
+  changedFiles,
+  commentedLine,
   countOfWords,
+  isSameReview,
+  keepPlaces,
   mergeDraftPlacements,
-  mergeStaleDraft,
   placementOfLine,
   readDiff,
   readDraft,
@@ -36,12 +42,24 @@ import {
 } from './review.ts';
 
 const ASK_AGAIN_MS = 2000;
+/** An answer that was longer on its way tells of a while ago. */
+const FRESH_MS = 2000;
+
+const UNSURE = "Your box couldn't tell whether the branch has moved. Try again.";
+const LINE_GONE = 'New commits have changed this line. Copy your words to the line that they are for now.';
+const HAS_CHANGED = 'The pull request or your review has changed. Look at it again before you submit.';
 
 interface ReviewFields {
   /** Null while there is nothing to show. */
   result: ForgeDiffResult | null;
   loading: boolean;
+  /** The files that were changed by new commits since the diff came on show. */
+  changed: readonly string[];
+  /** What is shown is the diff before those commits: it stays for whoever is in the middle of a review. */
+  isBehind: boolean;
   draft: ReviewDraft | null;
+  /** How often the draft has changed otherwise than from here. */
+  otherChanges: number;
   submitting: boolean;
   submitError: string | null;
   /** The names of the writes that the box hasn't answered yet. */
@@ -77,7 +95,10 @@ export class OpenReview {
   readonly store = createStore<ReviewFields>(() => ({
     result: null,
     loading: true,
+    changed: [],
+    isBehind: false,
     draft: null,
+    otherChanges: 0,
     submitting: false,
     submitError: null,
     underWay: new Set(),
@@ -94,7 +115,8 @@ export class OpenReview {
   private writes = 0;
   /** Writes go one after the other, so that their drafts arrive in order. */
   private lastWrite: Promise<unknown> = Promise.resolve();
-  private hasVerdictFailed = false;
+  /** Why the verdict that was chosen last isn't taken. */
+  private verdictFailure: string | null = null;
 
   constructor(
     private readonly target: ReviewTarget,
@@ -114,9 +136,19 @@ export class OpenReview {
     return () => {
       this.isSeen = false;
       this.latest = Promise.resolve(null);
-      this.store.setState({ result: null, loading: true });
+      this.store.setState({ result: null, loading: true, changed: [], isBehind: false });
     };
   }
+
+  /** New commits were pushed. */
+  follow(): void {
+    if (this.fields.result) void this.load(true);
+  }
+
+  showNew = (): void => {
+    this.tellAtBar(null);
+    void this.load(false);
+  };
 
   /** With `keepView` what is shown stays until there is something better. Answers what came, or null. */
   load(keepView: boolean): Promise<ForgeDiffResult | null> {
@@ -138,6 +170,9 @@ export class OpenReview {
     if (loads !== this.loads) return this.latest;
     if (writes !== this.writes) return this.load(keepView);
     const diff = reply && isObj(reply) ? readDiff(reply) : null;
+    // Without GitHub's answer there may be no draft in it.
+    const tellsDraft = diff && (diff.draft || !diff.stale);
+    if (tellsDraft && !isSameReview(this.fields.draft, diff.draft)) this.noteOtherChange();
     if (!this.isSeen) return diff;
     if (diff) this.show(diff);
     else if (!keepView) this.store.setState({ result: null });
@@ -146,11 +181,24 @@ export class OpenReview {
   }
 
   private show(reply: ForgeDiffResult): void {
-    const { result, draft } = this.fields;
-    const { files = [], draft: fresh = null } = reply;
-    if (result?.files?.length && !reply.error && reply.stale && files.length === 0)
-      this.store.setState({ result: { ...result, stale: true }, draft: mergeStaleDraft(draft, fresh) });
-    else this.store.setState({ result: reply, draft: fresh });
+    const { result, draft, loading } = this.fields;
+    const { files = [], threads, draft: fresh = null, error, stale } = reply;
+    const held = !error && result?.files?.length ? result : null;
+    const inPlace = fresh && { ...fresh, comments: keepPlaces(draft?.comments, fresh.comments) };
+    if (held && stale && files.length === 0) {
+      this.store.setState({ result: { ...held, stale }, draft: inPlace ?? draft });
+      return;
+    }
+    const news = held ? changedFiles(held.files, files) : [];
+    const changed = [...new Set([...this.fields.changed, ...news])];
+    if (held && news.length > 0 && this.isBegun && !loading) {
+      const kept = { ...held, threads: keepPlaces(held.threads, threads), stale };
+      this.store.setState({ result: kept, draft: inPlace, changed, isBehind: true });
+    } else this.store.setState({ result: reply, draft: fresh, changed, isBehind: false });
+  }
+
+  private noteOtherChange(): void {
+    this.store.setState(({ otherChanges }) => ({ otherChanges: otherChanges + 1 }));
   }
 
   textPlace = (spot: Spot): string => `${this.place}, ${spotName(spot)}`;
@@ -167,10 +215,14 @@ export class OpenReview {
   }
 
   /** Opens a field. Another one of its kind makes way for it, unless something was written there. */
-  open = (spot: Spot): void => {
-    const isOpen = this.spots.some(held => isEqual(held, spot));
-    const stays = (held: Spot) => typeof held !== typeof spot || this.textAt(held).trim() !== '';
-    if (!isOpen) keepWriting(this.place, [...this.spots.filter(stays), spot]);
+  open = (where: LineAnchor | string): void => {
+    const files = this.fields.result?.files ?? [];
+    const isThere = (held: Spot) =>
+      typeof held === 'string' ? held === where : isEqual(anchorOfLine(files, held), where);
+    const held = this.spots.find(isThere);
+    const spot = held ?? (typeof where === 'string' ? where : commentedLine(files, where));
+    const stays = (other: Spot) => typeof other !== typeof spot || this.textAt(other).trim() !== '';
+    if (!held) keepWriting(this.place, [...this.spots.filter(stays), spot]);
     this.store.setState({ focused: spotName(spot) });
   };
 
@@ -182,20 +234,24 @@ export class OpenReview {
     this.tellAt(spotName(spot))(null);
   };
 
-  addToReview = async (anchor: LineAnchor): Promise<void> => {
-    const text = this.textAt(anchor);
+  addToReview = async (line: CommentedLine): Promise<void> => {
+    const text = this.textAt(line);
     const body = text.trim();
     if (!body) return;
-    const { path, line, side } = anchor;
-    const { result, draft } = this.fields;
-    const before = countOfWords(draft?.comments, body);
-    await this.writeFrom(anchor, text, {
+    const before = countOfWords(this.fields.draft?.comments, body);
+    await this.writeFrom(line, text, {
       whatFailed: "Couldn't add the comment.",
-      act: () =>
-        this.change(
-          { op: 'add', comment: { path, line, side, body } },
-          placementOfLine(result?.files ?? [], anchor),
-        ),
+      act: async () => {
+        const shown = this.fields.result?.files ?? [];
+        const { files = [] } = await this.lookAgain();
+        const anchor = anchorOfLine(files.length > 0 ? files : shown, line);
+        if (!anchor) throw new Error(LINE_GONE);
+        const { path, line: number, side } = anchor;
+        await this.change(
+          { op: 'add', comment: { path, line: number, side, body } },
+          placementOfLine(shown, line),
+        );
+      },
       isDone: diff => countOfWords(diff.draft?.comments, body) > before,
     });
   };
@@ -225,41 +281,62 @@ export class OpenReview {
       isDone: ({ draft }) => !draft?.comments.some(comment => comment.id === id),
     });
 
-  setVerdict = (verdict: ReviewVerdict): Promise<unknown> =>
-    this.write({
+  setVerdict = async (verdict: ReviewVerdict): Promise<void> => {
+    const isTaken = await this.write({
       name: choiceOf(verdict),
       whatFailed: "Couldn't change the verdict.",
       tell: this.tellAtBar,
-      act: () =>
-        this.change({ op: 'set-verdict', verdict }).catch(failure => {
-          this.hasVerdictFailed = true;
+      act: async () => {
+        try {
+          await this.change({ op: 'set-verdict', verdict });
+          this.verdictFailure = null;
+        } catch (failure) {
+          this.verdictFailure = `Choose your verdict again. ${failureText(failure, "It wasn't taken")}`;
           throw failure;
-        }),
+        }
+      },
       isDone: ({ draft }) => draft?.verdict === verdict,
     });
+    if (isTaken) this.verdictFailure = null;
+  };
 
+  /** Publishes what stood there at the press, or nothing. */
   submit = async (): Promise<void> => {
-    if (this.fields.submitting) return;
+    const { submitting, result, otherChanges } = this.fields;
+    if (submitting) return;
     this.store.setState({ submitting: true });
-    this.hasVerdictFailed = false;
     await this.write({
       name: 'submit',
       whatFailed: "Couldn't submit the review.",
       tell: this.tellAtBar,
       act: async () => {
+        if (this.verdictFailure) throw new Error(this.verdictFailure);
+        const askedAt = nowMs();
+        let { files, stale } = await this.lookAgain();
+        if (nowMs() - askedAt > FRESH_MS) ({ files, stale } = await this.lookAgain());
+        if (stale) throw new Error(UNSURE);
+        if (changedFiles(result?.files, files).length > 0 || otherChanges !== this.fields.otherChanges)
+          throw new Error(HAS_CHANGED);
         const { draft } = this.fields;
-        // The review mustn't go out under another verdict than the one chosen a moment ago.
-        if (!draft?.comments.length || this.hasVerdictFailed) return;
+        if (!draft?.comments.length) return;
         const { verdict } = draft;
         carriedOut(await boxApi().forgeDraftSubmit({ ...this.target, ...(verdict && { verdict }) }));
         this.writes += 1;
-        this.store.setState({ draft: null, sent: new Set() });
+        this.store.setState({ draft: null, sent: new Set(), changed: [] });
         void this.load(true);
       },
       isDone: ({ draft }) => !draft?.comments.length,
     });
     this.store.setState({ submitting: false });
   };
+
+  /** A branch may move at any time, so whatever is about the diff on show asks for it once more before it goes off. */
+  private async lookAgain(): Promise<ForgeDiffResult> {
+    const diff = await orOverdue(this.load(true));
+    if (!diff) throw new Error(UNSURE);
+    if (diff.error) throw new Error(diff.message || diff.error);
+    return diff;
+  }
 
   sendToAgent(written: string, commentId?: string): void {
     const { sessionId } = this;
@@ -279,7 +356,9 @@ export class OpenReview {
     this.writes += 1;
     const { draft, needsRefetch } = mergeDraftPlacements(this.fields.draft, readDraft(reply.draft), tapped);
     this.store.setState({ draft });
-    if (needsRefetch) void this.load(true);
+    if (!needsRefetch) return;
+    this.noteOtherChange();
+    void this.load(true);
   }
 
   /** A field empties when its text has arrived. What was typed since then stays. */
@@ -321,13 +400,14 @@ export class OpenReview {
     this.store.setState(({ underWay }) => ({
       underWay: new Set([...underWay].filter(each => each !== name)),
     }));
-    if (isLost || !ending.done) tell(ending.done ? null : ending.message);
+    const message = ending.done ? null : ending.message;
+    // The bar goes with the last comment, which may have been removed elsewhere.
+    const hasPlace = tell !== this.tellAtBar || !!this.fields.draft?.comments.length;
+    if (isLost || !ending.done) tell(hasPlace ? message : null);
     // The box refuses what another device has changed meanwhile.
     if (!isLost && !ending.done) void this.load(true);
-    if (!ending.done && ending.message && !this.isSeen) {
-      const message = `${whatFailed} ${ending.message}`;
-      useStore.getState().pushAppToast({ tone: 'error', message });
-    }
+    if (message && !(this.isSeen && hasPlace))
+      useStore.getState().pushAppToast({ tone: 'error', message: `${whatFailed} ${message}` });
     return ending.done;
   }
 

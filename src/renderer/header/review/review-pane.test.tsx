@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { diffFile } from '../../../../test/box/forge-state.ts';
 import type { ForgeDiffResult } from '../../../shared/forge.ts';
 import { setWindowApi } from '../../foundation/api.ts';
@@ -58,7 +58,9 @@ test("a review isn't submitted under the old verdict when the new one is refused
   fireEvent.click(screen.getByText('Request changes'));
   fireEvent.click(screen.getByText('Submit'));
   await answer({ ok: false, message: 'Not now.' });
-  await screen.findByText('Not now.');
+  await screen.findByText(/Not now\.$/);
+  fireEvent.click(screen.getByText('Submit'));
+  await screen.findByText(/^Choose your verdict again\..*Not now\.$/);
   expect(forgeDraftSubmit).not.toHaveBeenCalled();
 });
 
@@ -89,4 +91,32 @@ test.each([
   await answer({ ok: false, message: 'Not now.' });
   await screen.findByText('Not now.');
   expect(fields().map(({ value }) => value)).toEqual(words);
+});
+
+test('what was pushed while the last look was on its way is not approved', async () => {
+  repositories += 1;
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let reply = APPROVED;
+  const forgeDiff = vi.fn(async () => reply);
+  setWindowApi({ forgeDiff, forgeDraftSubmit } as never);
+  render(pane(1));
+  await screen.findByText('first.ts');
+  forgeDiff.mockImplementationOnce(async () => {
+    vi.setSystemTime(Date.now() + 5000);
+    reply = { ...APPROVED, files: [diffFile('first.ts', 1, ['+one', '+three'])] };
+    return APPROVED;
+  });
+  fireEvent.click(screen.getByText('Submit'));
+  await screen.findByText(/^The pull request or your review has changed/);
+  expect(forgeDraftSubmit).not.toHaveBeenCalled();
+});
+
+test('signs that turn the direction of reading are written out, in a line and in a file name', async () => {
+  repositories += 1;
+  const files = [diffFile('a\u202Est.ts', 1, ['+allow\u2066 = 1'])];
+  setWindowApi({ forgeDiff: async () => ({ files }) } as never);
+  render(pane(1));
+  await screen.findByText('a‹U+202E›st.ts');
+  screen.getByText('allow‹U+2066› = 1');
 });

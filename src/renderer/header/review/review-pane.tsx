@@ -1,5 +1,5 @@
 /** One pull request to review: its diff, the threads on it, and the user's pending review. */
-import { type ReactNode, useEffect, useMemo, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { ForgeDiffResult, ReviewDraft, ReviewTarget } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
@@ -7,16 +7,14 @@ import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
-import { useLasting } from '../../foundation/use-lasting.ts';
+import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
+import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { countOf } from '../../rules/format.ts';
 import { ReviewFile } from './diff-file.tsx';
 import { Notes, useSpots } from './notes.tsx';
 import { choiceOf, type OpenReview, reviewOf } from './open-review.ts';
 import styles from './review.module.css';
 import { placementOfLine, placeNotes, REVIEW_VERDICTS, reviewLoadState, targetKeyOf } from './review.ts';
-
-/** Nobody has read a bar that has just appeared. */
-const UNREAD_MS = 500;
 
 interface ReviewPaneProps {
   target: ReviewTarget;
@@ -56,6 +54,7 @@ export function ReviewPane({ target, sessionId, prUrl, shown = true }: ReviewPan
   return (
     <div key={targetKeyOf(target)} className={styles.pane}>
       {draft && draft.comments.length > 0 && <DraftBar draft={draft} review={review} />}
+      <NewCommits review={review} />
       <div ref={body} tabIndex={-1} className={styles.body}>
         {loading ? (
           <LoadingDiff />
@@ -150,14 +149,42 @@ function Diff({ result, draft, review, toForge }: DiffProps) {
   );
 }
 
+/** So many changed files are named. */
+const NAMED = 3;
+
+function NewCommits({ review }: { review: OpenReview }) {
+  const changed = useStoreOf(review.store, fields => fields.changed);
+  const isBehind = useStoreOf(review.store, fields => fields.isBehind);
+  if (changed.length === 0) return null;
+  const others = changed.length - NAMED;
+  const names = [...changed.slice(0, NAMED), ...(others > 0 ? [countOf(others, 'other file')] : [])];
+  return (
+    <div className={styles.bar}>
+      <Callout tone="warn" size="note">
+        <div className={styles.actions}>
+          <span>New commits have changed {signsWrittenOut(names.join(', '))}.</span>
+          {isBehind && (
+            <Button tone="default" size="sm" onClick={review.showNew}>
+              Show the new diff
+            </Button>
+          )}
+        </div>
+      </Callout>
+    </div>
+  );
+}
+
 function DraftBar({ draft, review }: { draft: ReviewDraft; review: OpenReview }) {
   const submitting = useStoreOf(review.store, fields => fields.submitting);
   const underWay = useStoreOf(review.store, fields => fields.underWay);
   const error = useStoreOf(review.store, fields => fields.submitError);
+  const otherChanges = useStoreOf(review.store, fields => fields.otherChanges);
+  const bar = useRef<HTMLDivElement>(null);
   // The agent may have changed the branch: a press that was meant for the last pull request does nothing to this one.
-  const isRead = useLasting(true, UNREAD_MS);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: nor does one that was meant for fewer comments.
+  useLayoutEffect(() => keepUnpressed(bar.current), [otherChanges]);
   return (
-    <div className={styles.bar} data-unread={!isRead || undefined}>
+    <div ref={bar} className={styles.bar}>
       {draft.stale && (
         <Callout tone="warn" size="note">
           The branch moved since you wrote these comments — the line anchors may be out of date. Your comments

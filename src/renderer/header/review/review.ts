@@ -1,6 +1,7 @@
 /** What a review shows, and where its notes stand. */
 import type {
   DiffFile,
+  DiffRow,
   DraftComment,
   ForgeDiffResult,
   LineAnchor,
@@ -25,11 +26,19 @@ const UNPLACED: NotePlacement = { at: 'unplaced' };
 export const targetKeyOf = (target: ReviewTarget): string =>
   'cwd' in target ? target.cwd : `${target.repoKey}#${target.number}`;
 
+/** A line that somebody comments on. Whatever is pushed meanwhile changes its number, but not its words. */
+export interface CommentedLine extends LineAnchor {
+  /** Its own and those of its neighbours, in order. */
+  words: readonly string[];
+}
+
 /** A line or the id of a thread, where somebody writes. */
-export type Spot = LineAnchor | string;
+export type Spot = CommentedLine | string;
 
 export const spotName = (spot: Spot): string =>
-  typeof spot === 'string' ? `reply ${spot}` : `line ${spot.path} ${spot.side} ${spot.line}`;
+  typeof spot === 'string'
+    ? `reply ${spot}`
+    : `line ${spot.path} ${spot.side} ${spot.line} ${spot.words.join('\n')}`;
 
 /** How many comments say this. The forge may keep its white space otherwise. */
 export function countOfWords(comments: readonly { body: string }[] | undefined, text: string): number {
@@ -100,22 +109,72 @@ export function mergeDraftPlacements(
   return { draft: { ...response, comments }, needsRefetch: hasMoved || (added > 0 && !ofAdded) };
 }
 
-/** A reply without a diff can't place the comments, so they keep the places they had. */
-export function mergeStaleDraft(current: ReviewDraft | null, fresh: ReviewDraft | null): ReviewDraft | null {
-  if (!fresh) return current;
-  const known = placementsOf(current);
-  const comments = fresh.comments.map(each => ({ ...each, placement: known.get(each.id) ?? each.placement }));
-  return { ...fresh, comments };
+/** The diff that places them isn't on show, so they keep the places they had. */
+export function keepPlaces<Placed extends { id: string; placement?: NotePlacement }>(
+  current: readonly Placed[] = [],
+  fresh: readonly Placed[] = [],
+): Placed[] {
+  const known = new Map(current.map(({ id, placement }) => [id, placement]));
+  return fresh.map(each => ({ ...each, placement: known.get(each.id) ?? UNPLACED }));
 }
 
-/** Where a line stands in a diff that was read anew. */
-export function placementOfLine(files: readonly DiffFile[], anchor: LineAnchor): NotePlacement {
-  const file = files.findIndex(({ path }) => path === anchor.path);
-  const row = files[file]?.rows.findIndex(each => isEqual(each?.anchor, anchor)) ?? -1;
-  return row < 0 ? UNPLACED : { at: 'row', file, row };
+/** By its lines: one that was renamed has two paths. */
+const fileOfLine = (files: readonly DiffFile[], { path }: LineAnchor): number =>
+  files.findIndex(({ rows }) => rows.some(row => row?.anchor?.path === path));
+
+const wordsAt = (rows: readonly DiffRow[], at: number): string[] =>
+  [at - 1, at, at + 1].map(each => textIn(rows[each]?.text));
+
+export function commentedLine(files: readonly DiffFile[], anchor: LineAnchor): CommentedLine {
+  const { rows = [] } = files[fileOfLine(files, anchor)] ?? {};
+  const row = rows.findIndex(each => isEqual(each?.anchor, anchor));
+  return { ...anchor, words: wordsAt(rows, row) };
 }
 
-export type Note = { thread: ReviewThread } | { comment: DraftComment } | { composer: LineAnchor };
+/** Where a line stands in a diff that was read anew. Unplaced when it is gone, or can't be told from others. */
+export function placementOfLine(files: readonly DiffFile[], spot: CommentedLine): NotePlacement {
+  const file = fileOfLine(files, spot);
+  const rows = files[file]?.rows ?? [];
+  const [, own] = spot.words;
+  const alike = rows.flatMap((row, at) =>
+    row?.anchor?.side === spot.side && textIn(row.text) === own ? at : [],
+  );
+  const same = alike.filter(at => isEqual(wordsAt(rows, at), spot.words));
+  const unmoved = same.find(at => rows[at]?.anchor?.line === spot.line);
+  const [only, ...others] = same.length > 0 ? same : alike;
+  const row = unmoved ?? (others.length > 0 ? undefined : only);
+  return row === undefined ? UNPLACED : { at: 'row', file, row };
+}
+
+/** What the box calls the line in this diff. */
+export function anchorOfLine(files: readonly DiffFile[], spot: CommentedLine): LineAnchor | undefined {
+  const place = placementOfLine(files, spot);
+  return place.at === 'row' ? files[place.file]?.rows[place.row]?.anchor : undefined;
+}
+
+/** The files in which two diffs differ. */
+export function changedFiles(before: readonly DiffFile[] = [], now: readonly DiffFile[] = []): string[] {
+  const [held, fresh] = [before, now].map(files => new Map(files.map(file => [file.path, file])));
+  return [...new Set([...held!.keys(), ...fresh!.keys()])].filter(
+    path => !isEqual(held!.get(path), fresh!.get(path)),
+  );
+}
+
+/** Whether the same would be published. */
+export function isSameReview(a: ReviewDraft | null | undefined, b: ReviewDraft | null | undefined): boolean {
+  const published = (draft: typeof a) =>
+    draft?.comments.length
+      ? [
+          draft.headSha,
+          !!draft.stale,
+          draft.verdict || null,
+          ...draft.comments.map(({ id, body }) => [id, body]),
+        ]
+      : [];
+  return isEqual(published(a), published(b));
+}
+
+export type Note = { thread: ReviewThread } | { comment: DraftComment } | { composer: CommentedLine };
 
 /** By the row that they follow. */
 export type FileNotes = Map<number | 'head', Note[]>;

@@ -1,6 +1,6 @@
 /** What the rows of the sidebar's rail are made of. */
 import { Pin, X } from 'lucide-react';
-import type { ComponentProps, MouseEvent, ReactNode, SyntheticEvent } from 'react';
+import { type ComponentProps, type MouseEvent, type ReactNode, type SyntheticEvent, useState } from 'react';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
@@ -141,31 +141,29 @@ const selectText = (input: HTMLInputElement | null) => {
 /** Its row is drawn anew when its window gets another number. */
 const writeOn = (input: HTMLInputElement | null) => input?.focus();
 
-export const RenameInput = ({
-  value,
-  isUntouched,
-  onChange,
-  onCommit,
-  onCancel,
-  size,
-}: Renaming & { size: 'window' | 'project' }) => (
-  <input
-    ref={isUntouched ? selectText : writeOn}
-    className={classes(styles.rename, size === 'project' && styles.ownCase)}
-    value={value}
-    aria-label="New name"
-    autoComplete="off"
-    spellCheck={false}
-    onChange={event => onChange(event.target.value)}
-    onBlur={onCommit}
-    onClick={keepInside}
-    onDoubleClick={keepInside}
-    onContextMenu={keepInside}
-    onKeyDown={event => {
-      event.stopPropagation();
-      if (event.nativeEvent.isComposing) return;
-      if (event.key === 'Enter') onCommit();
-      if (event.key === 'Escape') onCancel();
-    }}
-  />
-);
+export function RenameInput(props: Renaming & { size: 'window' | 'project' }) {
+  const { value, isUntouched, onChange, onCommit, onCancel, size } = props;
+  // Once: whoever writes the old name again on the way to a longer one would lose it.
+  const [begin] = useState(() => (isUntouched ? selectText : writeOn));
+  return (
+    <input
+      ref={begin}
+      className={classes(styles.rename, size === 'project' && styles.ownCase)}
+      value={value}
+      aria-label="New name"
+      autoComplete="off"
+      spellCheck={false}
+      onChange={event => onChange(event.target.value)}
+      onBlur={onCommit}
+      onClick={keepInside}
+      onDoubleClick={keepInside}
+      onContextMenu={keepInside}
+      onKeyDown={event => {
+        event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Enter') onCommit();
+        if (event.key === 'Escape') onCancel();
+      }}
+    />
+  );
+}
