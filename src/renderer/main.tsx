@@ -18,7 +18,9 @@ import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot, useStore } from './foundation/store/store.ts';
 import { keepAnimationsInStep } from './foundation/theme/in-step.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
+import { storeNow } from './foundation/unsent.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
+import { keepDrafts } from './new-session/keep-drafts.ts';
 import { App } from './shell/app.tsx';
 import { findActiveWindow } from './shell/modes.ts';
 import { ChatScreen } from './shell/screens.tsx';
@@ -47,6 +49,7 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
     const seed = desktopHttpClientSeed(config);
     // Whatever ended the pairing, what this page kept of the box ends with it.
     if (!config?.serverUrl) forgetBox();
+    keepDrafts();
     // The setup shows at once, and not after a look at an empty workspace.
     if (!seed) return useStore.getState().applyConfig(config ?? {});
     const paired = installHttpTransport(seed);
@@ -78,6 +81,7 @@ async function boot(): Promise<void> {
     applyTheme('system');
   } else if (bridge) {
     installBridge(bridge);
+    window.addEventListener('pagehide', storeNow);
     await chooseDesktopTransport(bridge);
     void initRendererLogging('desktop');
   }

@@ -53,7 +53,7 @@ test('who writes goes on in the same chat while its window is renumbered, missin
   ]);
   await type(', and');
   await page.keyboard.press('Enter');
-  await page.getByText('closed on your box').waitFor();
+  await page.getByText('What you write stays here.').waitFor();
   await type(' more');
   expect(await written()).toBe('Half a sentence stays where it is, and more');
   await row('Newsletter').click();

@@ -164,6 +164,16 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
   await button('Retry dictation').click();
   await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT} ${TRANSCRIPT}`);
 
+  // Enter may be quicker than the words.
+  await prompt.fill('Second:');
+  const words = box.hold('voice:transcribe');
+  await button('hold to speak').click({ delay: 3000 });
+  await words.arrived();
+  await prompt.press('Enter');
+  words.end();
+  const { args } = await box.waitForCall('opencode:prompt');
+  expect(args[0].text).toBe(`Second: ${TRANSCRIPT}`);
+
   await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
   const browser = await page.context().browser()!.newBrowserCDPSession();
   const { origin } = new URL(page.url());

@@ -496,3 +496,84 @@ test('a key that follows a switch within the same frame never reaches the chat t
   const { args } = await box.waitForCall('opencode:abort');
   expect(args).toEqual([box.state.projects[0]!.windows[0]!.opencodeSessionId]);
 });
+
+/** Without a word to the page. */
+async function restart() {
+  await client.close();
+  client = { ...client, page: await client.open() };
+}
+
+const newSession = () => client.page.getByRole('textbox', { name: 'Prompt' });
+const openNewSession = () => client.page.getByRole('treeitem', { name: /^new session/ }).click();
+
+test('a closed window loses nothing that was written, and keeps nothing that was sent', async () => {
+  const { box, page } = await start();
+  await open('Newsletter');
+  await field().fill('Sent already');
+  await field().press('Enter');
+  await box.waitForCall('opencode:prompt');
+  await open('Key rotation');
+  await field().fill('For the keys');
+  await page.keyboard.press('Control+t');
+  await newSession().fill('A new session');
+  await page.getByRole('button', { name: /^Plan/ }).click();
+  await open('Billing');
+  await page.keyboard.type('In mid-w');
+
+  await page.close();
+  await restart();
+  await expect.poll(() => field().inputValue()).toBe('In mid-w');
+  await open('Newsletter');
+  expect(await field().inputValue()).toBe('');
+  await open('Key rotation');
+  expect(await field().inputValue()).toBe('For the keys');
+  await openNewSession();
+  expect(await newSession().inputValue()).toBe('A new session');
+  expect(await client.page.getByRole('button', { name: /^Plan/ }).getAttribute('aria-pressed')).toBe('true');
+});
+
+test('a window closes only at its user’s word while a new session is on its way, and a crash loses no word of it', async () => {
+  const { box, page } = await start();
+  const begin = async (text: string) => {
+    await page.keyboard.press('Control+t');
+    await newSession().fill(text);
+    await newSession().press('Enter');
+  };
+  const stay = async () => {
+    const question = page.waitForEvent('dialog');
+    await page.close({ runBeforeUnload: true });
+    await (await question).dismiss();
+  };
+  const ways = [box.hold('tmux:new-window'), box.hold('opencode:prompt')];
+  await begin('Work through the night');
+  for (const way of ways) {
+    await way.arrived();
+    await stay();
+    way.end();
+  }
+  await box.waitForCall('opencode:prompt');
+
+  const lost = box.hold('tmux:new-window');
+  await begin('And the next day');
+  await lost.arrived();
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes('And the next day'));
+  await restart();
+  await openNewSession();
+  expect(await newSession().inputValue()).toBe('And the next day');
+});
+
+test('a text whose chat was closed goes to no other agent that was begun under its number', async () => {
+  const { box, page } = await start();
+  await open('Newsletter');
+  await field().fill('Tell them about the price');
+  await open('Billing');
+  const project = box.state.projects[0]!;
+  const { id } = box.core.createSession(project.defaultCwd);
+  project.windows = project.windows.with(1, { ...project.windows[1]!, name: 'Later', opencodeSessionId: id });
+  box.core.projectsChanged();
+  await open('Later');
+  expect(await field().inputValue()).toBe('');
+  await shown('“Newsletter” is closed').waitFor();
+  await page.getByRole('button', { name: 'Show', exact: true }).click();
+  expect(await newSession().inputValue()).toBe('Tell them about the price');
+});

@@ -7,7 +7,7 @@ export const projectWindow = (
   more: Partial<ProjectWindow> = {},
 ): ProjectWindow => ({
   index,
-  name: opencodeSessionId ?? `w${index}`,
+  name: `w${index}`,
   active: index === 0,
   paneCurrentPath: '',
   opencodeSessionId,

@@ -3,14 +3,14 @@
  * a closed chat that nobody sees becomes a new session that waits to be started.
  */
 import type { Project } from '../../shared/workspace.ts';
-import { handOver } from '../composer/writing.ts';
+import { handOver, writtenChats } from '../composer/writing.ts';
 import { onBoxLeft } from '../foundation/box-left.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { placeOf, sessionOwners, windowAt } from '../rules/place.ts';
+import { placeOf, resolveSessionOwner, sessionOwners, windowAt } from '../rules/place.ts';
 import { leaveWords } from './cards/written-answers.ts';
 import { hasSuccessor } from './succession.ts';
 
-/** A box that starts its windows anew lists some of them late. */
+/** A box that starts its windows anew lists them one by one, each this long after the last, if not sooner. */
 const GRACE_MS = 10_000;
 
 interface Closed {
@@ -60,19 +60,34 @@ function offerUnseen(): void {
   }
 }
 
+function giveGrace(chat: Closed): void {
+  clearTimeout(chat.timer);
+  chat.timer = setTimeout(() => {
+    chat.timer = undefined;
+    offerUnseen();
+  }, GRACE_MS);
+}
+
+function miss(sessionId: string, chat: Closed): void {
+  giveGrace(chat);
+  closed.set(sessionId, chat);
+}
+
 function follow(before: Project[], after: Project[]): void {
   const listed = sessionOwners(after);
-  for (const sessionId of closed.keys()) if (listed.has(sessionId)) forget(sessionId);
+  const back = [...closed.keys()].filter(sessionId => listed.has(sessionId));
+  back.forEach(forget);
+  if (before.length === 0 || back.length > 0)
+    for (const chat of closed.values()) if (!chat.stop) giveGrace(chat);
   for (const [sessionId, place] of sessionOwners(before)) {
     if (listed.has(sessionId) || hasSuccessor(sessionId)) continue;
-    const chat: Closed = { project: place.project, name: windowAt(before, place)?.window.name ?? '' };
-    chat.timer = setTimeout(() => {
-      chat.timer = undefined;
-      offerUnseen();
-    }, GRACE_MS);
-    closed.set(sessionId, chat);
+    miss(sessionId, { project: place.project, name: windowAt(before, place)?.window.name ?? '' });
   }
 }
+
+// Others may have closed a chat while no window was open.
+for (const { sessionId, project, name } of writtenChats())
+  if (!resolveSessionOwner(useStore.getState().projects, sessionId)) miss(sessionId, { project, name });
 
 useStore.subscribe((state, before) => {
   if (state.projects !== before.projects) follow(before.projects, state.projects);

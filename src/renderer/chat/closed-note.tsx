@@ -26,7 +26,7 @@ export function ClosedNote({ sessionId, stream }: { sessionId: string; stream: S
   return (
     <MeasureColumn>
       <div className={styles.closed} role="status">
-        <p>This session was closed on your box. What you write stays here.</p>
+        <p>This session isn't open on your box. What you write stays here.</p>
         <Button tone="default" size="sm" onClick={() => goOnInNewSession(sessionId)}>
           Go on in a new session
         </Button>

@@ -6,6 +6,7 @@ import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, setSessionChoice, writeSessionAuto } from '../models/session-choice.ts';
 import type { SessionModelChoice } from '../rules/models.ts';
+import type { WindowChange } from '../rules/window-changes.ts';
 import { forwardPendingNotes } from '../transcript/voice/notes.ts';
 import { leaveWords } from './cards/written-answers.ts';
 import { clearCarry } from './handoff/carry.ts';
@@ -38,11 +39,16 @@ export function handOn(from: string, to: string): void {
 
 export const hasSuccessor = (sessionId: string): boolean => successors.has(sessionId);
 
-// For as long as the page lives, like the writing; and ahead of any drawing, so that the new panel finds it all there.
-useStore.subscribe(({ windowChanges }, before) => {
-  if (windowChanges === before.windowChanges) return;
+function follow(changes: readonly WindowChange[]): void {
   // A reply may have been ahead of the list, with a session that is gone again by now.
-  for (const { session, successor } of windowChanges) {
+  for (const { session, successor } of changes) {
     if (session && successor && session !== successor) handOn(successors.get(session) ?? session, successor);
   }
-});
+}
+
+// The box's first list may have been here before this, with what has changed since the last run.
+follow(useStore.getState().windowChanges);
+// For as long as the page lives, and ahead of any drawing, so that the new panel finds it all there.
+useStore.subscribe(
+  ({ windowChanges }, before) => windowChanges === before.windowChanges || follow(windowChanges),
+);

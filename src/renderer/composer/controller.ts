@@ -175,6 +175,7 @@ export class ComposerController {
     this.recall = null;
     this.setInput(to ? to.prompts[to.index]! : from!.draft);
     this.recall = to;
+    this.writing.setState({ underneath: to?.draft });
     this.focusInput();
   }
 
@@ -276,7 +277,7 @@ export class ComposerController {
     if (input.startsWith('/')) void this.lookups.loadCommands(this.config.cwd);
     const writing = { ...this.writing.getState(), input };
     this.store.setState(held => ({ ...writing, typeahead, ...slashFields({ ...held, input }) }));
-    this.writing.setState({ input });
+    this.writing.setState({ input, underneath: undefined });
   }
 
   /** Shows what the place holds, whoever has put it there. */

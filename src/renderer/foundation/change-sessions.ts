@@ -10,6 +10,9 @@ import { boxApi } from './api.ts';
 import { carryOutStep } from './carry-out.ts';
 import { useStore } from './store/store.ts';
 
+/** The box may list so long what it has closed. */
+const LIST_LAG_MS = 10_000;
+
 async function readProjects(): Promise<Project[]> {
   await useStore.getState().refresh();
   return useStore.getState().projects;
@@ -49,6 +52,13 @@ function closedIn({ project, windowIndex, expect }: CloseRequest) {
   return sessionId ? (projects: Project[]) => !resolveSessionOwner(projects, sessionId) : undefined;
 }
 
+/** Whoever has closed what is in front goes on with the next. By then its number may be another chat's. */
+function leaveFront({ project, windowIndex: window, expect }: CloseRequest): void {
+  const { missingFront, leaveClosed } = useStore.getState();
+  const sessionId = expect?.opencodeSessionId;
+  if (!sessionId || missingFront?.window.opencodeSessionId === sessionId) leaveClosed({ project, window });
+}
+
 /** Closes a window or a whole project. Returns what the box has to know first, or null when it is done. */
 export async function closeSession(request: CloseRequest): Promise<DirtyWorktreeQuestion | null> {
   let question: DirtyWorktreeQuestion | undefined;
@@ -60,8 +70,10 @@ export async function closeSession(request: CloseRequest): Promise<DirtyWorktree
   };
   await carryOutStep(close, { reload: readProjects, isDone: closedIn(request) });
   if (question) return question;
-  const { leaveClosed, pushAppToast } = useStore.getState();
-  leaveClosed({ project: request.project, window: request.windowIndex });
+  const leave = () => leaveFront(request);
+  leave();
+  setTimeout(useStore.subscribe(leave), LIST_LAG_MS);
+  const { pushAppToast } = useStore.getState();
   const { notice, warnings } = { notice: undefined, warnings: [], ...reply };
   if (notice) pushAppToast({ tone: 'info', message: notice });
   for (const message of listOf(warnings).filter(isNonEmptyText)) pushAppToast({ tone: 'error', message });

@@ -34,6 +34,16 @@ export function readText(key: string): string | null {
   }
 }
 
+/** None where storage is closed: it holds nothing that could be shown. */
+export function storedKeys(): string[] {
+  try {
+    const storage = pageStorage();
+    return Array.from({ length: storage.length }, (_, at) => storage.key(at) ?? '');
+  } catch {
+    return [];
+  }
+}
+
 /** The stored value, or undefined when there is none, or it is no JSON. */
 export function readJson(key: string): unknown {
   const text = readText(key);

@@ -3,7 +3,7 @@ import type { ModelRef } from '../../shared/config.ts';
 import { modelRefIn } from '../rules/models.ts';
 import { type Place, samePlace } from '../rules/place.ts';
 import { isObj } from '../rules/values.ts';
-import { pageStorage, readJson, readText, writeJson, writeText } from './page-storage.ts';
+import { readJson, readText, storedKeys, writeJson, writeText } from './page-storage.ts';
 
 const HISTORY_MAX = 200;
 
@@ -82,18 +82,12 @@ export function moveHistories<Change extends { from: Place; to: Place | null }>(
 
 export const restoreHistory = (place: Place, text: string): void => writeText(historyKey(place), text);
 
-/** The keys that name something of a box: its projects, its sessions, and what was typed to them. */
+/** The keys that name something of a box: its projects, its sessions, and what was typed to them, sent or not. */
 const OF_BOX =
-  /^brelo:((window|handoff|chat|session|delegate|model-auto):|explorer:(?!mdView$)|(lastActiveSession|collapsed-projects|terminals)$)/;
+  /^brelo:((window|handoff|chat|session|delegate|model-auto|unsent):|explorer:(?!mdView$)|(lastActiveSession|collapsed-projects|terminals)$)/;
 
 export function forgetBoxKeys(): void {
-  try {
-    const storage = pageStorage();
-    const keys = Array.from({ length: storage.length }, (_, at) => storage.key(at) ?? '');
-    for (const key of keys) if (OF_BOX.test(key)) storage.removeItem(key);
-  } catch {
-    // A closed storage holds nothing that could be shown.
-  }
+  for (const key of storedKeys()) if (OF_BOX.test(key)) writeText(key, null);
 }
 
 /** The stored prompts, then the transcript's, without blanks and without one that follows itself. */

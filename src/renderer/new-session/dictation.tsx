@@ -38,6 +38,7 @@ export function Dictation({ start, promptRef, onRecording }: DictationProps) {
       onWords={append}
       onError={error => start.store.setState({ error })}
       onRecording={onRecording}
+      onTranscribing={start.awaitWords}
     />
   );
 }

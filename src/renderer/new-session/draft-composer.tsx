@@ -122,7 +122,7 @@ export function DraftComposer({
           onChange={({ target }) => start.update({ input: target.value })}
           onKeyDown={onKeyDown}
         />
-        <FrameButton {...button} onClick={() => void start.submit()}>
+        <FrameButton {...button} disabled={button.disabled || recording} onClick={() => void start.submit()}>
           {submitting ? <Spin size={16} /> : <CornerDownLeft size={16} />}
         </FrameButton>
       </InputFrame>

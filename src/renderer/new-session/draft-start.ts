@@ -8,8 +8,10 @@ import type { Worktree } from '../files/folder-paths.ts';
 import { ofBox } from '../foundation/box-left.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { creationFailureText } from '../foundation/created-session.ts';
+import { beginLanding } from '../foundation/landing.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { isWritten } from '../foundation/unsent.ts';
 import { BoxLeftError } from '../rules/failures.ts';
 import { fanOut } from './fan-out.ts';
 import { generateProjectName } from './names.ts';
@@ -19,16 +21,20 @@ import { WorkspaceSetup } from './workspace-setup.ts';
 
 interface StartFields {
   error: string | null;
-  /** The user has chosen a folder, so the repositories on the box are no longer the question. */
-  browsed: boolean;
+  /** The user has chosen a folder or has something to send, so the box's repositories are no longer the question. */
+  begun: boolean;
 }
 
 export class DraftStart {
-  readonly store = createStore<StartFields>(() => ({ error: null, browsed: false }));
+  readonly store = createStore<StartFields>(() => ({ error: null, begun: false }));
   readonly setup: WorkspaceSetup;
+  /** Settles when the prompt has all that was said. Null when no words are on their way. */
+  private spoken: Promise<boolean> | null = null;
 
   constructor(readonly draftId: string) {
     this.setup = new WorkspaceSetup(draftId);
+    // One from a closed chat, or from before the window was closed, has its words already.
+    if (this.draft && isWritten(this.draft)) this.store.setState({ begun: true });
   }
 
   get draft(): SessionDraft | undefined {
@@ -38,7 +44,7 @@ export class DraftStart {
   update = (patch: Partial<SessionDraft>): void => useStore.getState().updateDraft(this.draftId, patch);
 
   chooseFolder(cwd: string): void {
-    this.store.setState({ browsed: true });
+    this.store.setState({ begun: true });
     this.update({ cwd });
   }
 
@@ -49,10 +55,20 @@ export class DraftStart {
       scratchRoot: this.setup.fields.proposedRoot,
     });
 
+  awaitWords = (areHere: Promise<boolean>): void => {
+    const all = Promise.all([this.spoken, areHere]).then(ends => !ends.includes(false));
+    this.spoken = all;
+    void all.then(() => {
+      if (this.spoken === all) this.spoken = null;
+    });
+  };
+
   submit = async (): Promise<void> => {
+    const land = beginLanding();
+    if (this.spoken && !this.draft?.submitting && !(await this.hearOut(this.spoken))) return;
     const { draft } = this;
     if (!draft || !mayStart(draft, boxCapability('sessions-naming-1'))) return;
-    await this.sending(draft, () => startSession(draft));
+    await this.sending(draft, () => startSession(draft, land));
   };
 
   /** The prompt may be blank here. */
@@ -63,6 +79,14 @@ export class DraftStart {
     if (draft.mode === 'new-project' && !boxCapability('sessions-naming-1')) return;
     await this.sending(draft, () => fanOut(draft, folder, worktrees));
   };
+
+  /** Enter may be quicker than the words that it is to send. */
+  private async hearOut(spoken: Promise<boolean>): Promise<boolean> {
+    this.update({ submitting: true });
+    const areHere = await spoken;
+    this.update({ submitting: false });
+    return areHere;
+  }
 
   private async sending(draft: SessionDraft, send: () => Promise<void>): Promise<void> {
     this.store.setState({ error: null });

@@ -21,11 +21,11 @@ export function NewSessionScreen({ draftId }: { draftId: string }) {
 
 function DraftScreen({ draft }: { draft: SessionDraft }) {
   const start = startOf(draft.id);
-  const { error, browsed } = useStoreOf(start.store);
+  const { error, begun } = useStoreOf(start.store);
   const isNewProject = draft.mode === 'new-project';
   const canName = useBoxCapability('sessions-naming-1');
   const cloneBlocked = useBoxCapability('forge-clone-view-1') === false;
-  const asksWhere = isNewProject && !browsed && !draft.scratch;
+  const asksWhere = isNewProject && !begun && !draft.scratch;
   const prompt = useRef<HTMLTextAreaElement>(null);
   /** What the folder picker is open for. */
   const [picking, setPicking] = useState<'cwd' | 'scratchRoot' | null>(null);
@@ -35,6 +35,7 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
     // A file goes to the box with the prompt, so until then it is as ready as it can be.
     const added = files.map(file => ({ ...attachmentOf(file), status: 'ready' as const, file }));
     start.update({ attachments: [...(start.draft?.attachments ?? []), ...added] });
+    start.store.setState({ begun: true });
   };
   const choose = (folder: string) => {
     if (picking === 'scratchRoot') start.update({ scratchRoot: folder });

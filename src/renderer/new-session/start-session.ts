@@ -24,7 +24,7 @@ export const keepDraft = (draft: SessionDraft): void =>
     drafts: drafts.some(({ id }) => id === draft.id) ? drafts : [...drafts, draft],
   }));
 
-/** For a session whose panel gets no first prompt, which would carry the model and the plan flag to it. */
+/** Also where a first prompt carries them to the session's panel: the window may be closed before it goes out. */
 export function keepChoices({ model, plan }: SessionDraft, sessionId: string | null): void {
   if (!sessionId) return;
   if (model) setSessionChoice(sessionId, { kind: 'model', model });
@@ -32,8 +32,7 @@ export function keepChoices({ model, plan }: SessionDraft, sessionId: string | n
 }
 
 /** The draft is as it was when the user sent it. Whatever fails on the way leaves it in the sidebar. */
-export async function startSession(draft: SessionDraft): Promise<void> {
-  const land = beginLanding();
+export async function startSession(draft: SessionDraft, land = beginLanding()): Promise<void> {
   const created = await createWindow(draft, await prepareFolder(draft));
   const { sessionId } = created;
   const prompt = draft.input.trim();
@@ -45,7 +44,7 @@ export async function startSession(draft: SessionDraft): Promise<void> {
     const { model, plan } = draft;
     setAutoSubmitPrompt(sessionId, { text: prompt, ...(model && { model }), plan, attachments });
   }
-  if (!prompt) keepChoices(draft, sessionId);
+  keepChoices(draft, sessionId);
   if (sessionId && late) setSeedPrompt(sessionId, late);
 
   land(created);

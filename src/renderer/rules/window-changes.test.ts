@@ -4,7 +4,7 @@ import type { Project } from '../../shared/workspace.ts';
 import { windowPinId } from './place.ts';
 import { windowChanges } from './window-changes.ts';
 
-/** "app 0a 2b 3": a project with two chats and a bare terminal, each with its number. */
+/** "app 0a 2b! 3": a project with two chats and a bare terminal, each with its number. One with "!" has another name. */
 const list = (text: string): Project[] =>
   text
     .split(', ')
@@ -15,7 +15,9 @@ const list = (text: string): Project[] =>
         tmuxSession: name,
         defaultCwd: '/src',
         windows: windows.map(each =>
-          projectWindow(Number.parseInt(each, 10), each.replace(/\d+/, '') || null),
+          projectWindow(Number.parseInt(each, 10), each.replace(/\d+|!/g, '') || null, {
+            name: each.endsWith('!') ? 'another' : 'same',
+          }),
         ),
       };
     });
@@ -25,6 +27,8 @@ test.each([
   ['an end', 'app 0a 1b', 'app 0a', '1b: gone'],
   ['numbers that close up', 'app 0a 1b 2c 3', 'app 0a 1c 2', '1b: gone, 2c: app/1c, 3: gone'],
   ['a cleared session', 'app 0a 1b', 'app 0a 1x', '1b: app/1x'],
+  ['another chat under its number', 'app 0a 1b', 'app 0a 1x!', '1b: gone'],
+  ['a terminal that runs something else', 'app 0a 1', 'app 0a 1!', ''],
   ['a new name', 'app 0a 1, web 0b', 'web 0b, shop 0a 1', '0a: shop/0a, 1: shop/1'],
   ['a new name for terminals alone', 'app 0 1, web 0b', 'shop 0 1, web 0b', '0: shop/0, 1: shop/1'],
   ['a new name and a cleared session', 'app 0a 1b', 'shop 0a 1x', '0a: shop/0a, 1b: shop/1x'],

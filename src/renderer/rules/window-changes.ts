@@ -1,10 +1,11 @@
 /**
  * What has become of the windows between two of the box's lists. Nothing in a list names a window for good: a chat's
- * is known by its session, any other, and one whose session was replaced, by its number in its project.
+ * is known by its session, and one whose session was replaced by its number in its project and its own name. A terminal
+ * has only the number, since its name tells what runs in it.
  */
 import type { Project } from '../../shared/workspace.ts';
 import { isEqual } from './keep-same.ts';
-import { type Place, placeOf, samePlace, sessionOwners, windowAt } from './place.ts';
+import { type ListedWindow, type Place, placeOf, samePlace, sessionOwners, windowAt } from './place.ts';
 
 export interface WindowChange {
   from: Place;
@@ -49,10 +50,12 @@ export function windowChanges(
   const [known, listed] = [sessionOwners(before), sessionOwners(after)];
   const names = renamedProjects(before, after);
   /** A session that had a window of its own before has come from there, and taken over the number alone. */
-  const under = ({ project, window }: Place) => {
-    const there = windowAt(after, { project: names.get(project) ?? project, window });
+  const under = ({ project, window }: ListedWindow) => {
+    const name = project.tmuxSession;
+    const there = windowAt(after, { project: names.get(name) ?? name, window: window.index });
     const session = there?.window.opencodeSessionId ?? '';
-    return there && !known.has(session) && !seen.has(session) ? there : null;
+    const isSame = !window.opencodeSessionId || there?.window.name === window.name;
+    return there && isSame && !known.has(session) && !seen.has(session) ? there : null;
   };
   return touched.flatMap(project =>
     project.windows.flatMap(window => {
@@ -61,7 +64,7 @@ export function windowChanges(
       // Of several windows with one session the first counts.
       if (session && !samePlace(known.get(session), from)) return [];
       const owner = session ? listed.get(session) : undefined;
-      const now = owner ? windowAt(after, owner) : under(from);
+      const now = owner ? windowAt(after, owner) : under({ project, window });
       const [to, successor] = [now && placeOf(now), now?.window.opencodeSessionId ?? null];
       return samePlace(from, to) && session === successor ? [] : [{ from, to, session, successor }];
     }),

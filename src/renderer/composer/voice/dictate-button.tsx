@@ -17,6 +17,8 @@ interface DictateButtonProps {
   onWords: (words: string) => void;
   onError: (message: string | null) => void;
   onRecording: (recording: boolean) => void;
+  /** The words are on their way. Settles when they have been told, and with false when they wait for Retry. */
+  onTranscribing: (isTold: Promise<boolean>) => void;
 }
 
 async function transcribe(take: PendingVoiceNote, { keptAt, onWords, onError }: DictateButtonProps) {
@@ -25,9 +27,11 @@ async function transcribe(take: PendingVoiceNote, { keptAt, onWords, onError }: 
     const reply = await boxApi().voiceTranscribe({ buffer: await blob.arrayBuffer(), mime });
     const words = textIn(reply?.text).trim();
     if (words) onWords(words);
+    return true;
   } catch (error) {
     notesAt(keptAt).setState(({ pending }) => ({ pending: [...pending, take] }));
     onError(failureText(error));
+    return false;
   }
 }
 
@@ -41,8 +45,10 @@ export function DictateButton(props: DictateButtonProps) {
     () =>
       new VoiceRecorder({
         onError: message => latest.current.onError(message),
-        onComplete: ({ blob, mime, peaks, durationMs }) =>
-          void transcribe({ peaks, durationMs, unsent: { blob, mime, sends: false } }, latest.current),
+        onComplete: ({ blob, mime, peaks, durationMs }) => {
+          const take = { peaks, durationMs, unsent: { blob, mime, sends: false } };
+          latest.current.onTranscribing(transcribe(take, latest.current));
+        },
       }),
   );
   const { start, stop, cancel } = recorder;
@@ -71,12 +77,14 @@ function FailedTakes(props: DictateButtonProps) {
     return pending;
   };
   const retry = async () => {
-    for (const take of takeAll()) await transcribe(take, props);
+    let isTold = true;
+    for (const take of takeAll()) isTold = (await transcribe(take, props)) && isTold;
+    return isTold;
   };
   return (
     hasAny && (
       <>
-        <Button tone="default" size="sm" onClick={() => void retry()}>
+        <Button tone="default" size="sm" onClick={() => props.onTranscribing(retry())}>
           Retry dictation
         </Button>
         <IconButton label="Discard recording" icon={<X size={14} />} onClick={takeAll} />

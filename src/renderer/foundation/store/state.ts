@@ -271,7 +271,7 @@ export interface StoreActions {
 
   createDraft(mode: SessionDraft['mode']): string;
   /** Beside what the user is doing: the window stays where it is. */
-  offerDraft(mode: SessionDraft['mode'], written: Pick<SessionDraft, 'input' | 'attachments'>): string;
+  offerDraft(mode: SessionDraft['mode'], written: Partial<Omit<SessionDraft, 'id' | 'mode'>>): string;
   updateDraft(id: string, patch: Partial<SessionDraft>): void;
   dismissDraft(id: string): void;
   setActiveDraft(id: string | null): void;

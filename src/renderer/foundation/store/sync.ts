@@ -4,6 +4,7 @@ import { boxApi, installedApi } from '../api.ts';
 import { tellBoxLeft } from '../box-left.ts';
 import { clientToken, forgetCredentials, savedServer } from '../credentials.ts';
 import { forgetBoxKeys } from '../preferences.ts';
+import { isWritten } from '../unsent.ts';
 import { mirrorOf } from './config-mirror.ts';
 import { withoutBox } from './initial.ts';
 import { placeProjects } from './place-projects.ts';
@@ -27,8 +28,7 @@ const mergeLocalPairing = (config: AppConfig): AppConfig => ({
 });
 
 /** Words, files or a send under way: nothing that may vanish because a list arrived. */
-const holdsWork = ({ submitting, input, attachments }: SessionDraft): boolean =>
-  submitting === true || input.trim() !== '' || attachments.length > 0;
+const holdsWork = (draft: SessionDraft): boolean => draft.submitting === true || isWritten(draft);
 
 /** The draft that the shell opens while there are no projects goes once there are some. */
 function draftsAfterFirstProject({ drafts, activeDraftId }: StoreFields): Partial<StoreFields> {

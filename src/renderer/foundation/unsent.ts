@@ -1,0 +1,75 @@
+/**
+ * What somebody has written to an agent and not sent outlasts the window: the texts in the fields of chats, and new
+ * sessions. Secrets, keys and codes never pass here.
+ */
+import { recordsIn, textIn } from '../rules/values.ts';
+import { ofBox } from './box-left.ts';
+import { readJson, storedKeys, writeJson, writeText } from './page-storage.ts';
+import type { ComposerAttachment } from './store/state.ts';
+
+/** Nothing is stored before the typing has paused this long. */
+const PAUSE_MS = 500;
+
+const FILE_LOST = 'The window was closed before this file was on your box. Attach it again.';
+
+const PREFIX = 'brelo:unsent:';
+
+interface Written {
+  input: string;
+  attachments: ComposerAttachment[];
+}
+
+export const isWritten = ({ input, attachments }: Written): boolean =>
+  input.trim() !== '' || attachments.length > 0;
+
+const due = new Set<() => void>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export function storeSoon(store: () => void): void {
+  due.add(store);
+  clearTimeout(timer);
+  timer = setTimeout(storeNow, PAUSE_MS);
+}
+
+/** What `storeSoon` has put off, for a window that closes. */
+export function storeNow(): void {
+  clearTimeout(timer);
+  for (const store of due) store();
+  due.clear();
+}
+
+const sends = ofBox(new Set<Promise<unknown>>());
+
+/** Whoever closes the window before the box has taken this is asked. */
+export function holdWindow(send: Promise<unknown>): void {
+  sends.add(send);
+  void send.finally(() => sends.delete(send));
+}
+
+export const isWindowHeld = (): boolean => sends.size > 0;
+
+/** Files themselves can't be stored: one that isn't on the box has to be attached again. */
+const withoutFiles = <T extends Written>(written: T): T => ({
+  ...written,
+  attachments: written.attachments.map(({ file: _, ...attachment }) =>
+    attachment.remotePath
+      ? { ...attachment, status: 'ready' }
+      : { ...attachment, status: 'error', errorMsg: attachment.errorMsg ?? FILE_LOST },
+  ),
+});
+
+/** Those that hold something. Without any, nothing is stored under the name. */
+export function writeUnsent(name: string, texts: readonly Written[]): void {
+  const written = texts.filter(isWritten);
+  if (written.length > 0) writeJson(PREFIX + name, written.map(withoutFiles));
+  else writeText(PREFIX + name, null);
+}
+
+export const readUnsent = <T extends Written>(name: string): T[] =>
+  recordsIn(readJson(PREFIX + name)).map(saved => {
+    const { input, attachments } = saved;
+    return { ...saved, input: textIn(input), attachments: recordsIn(attachments) } as unknown as T;
+  });
+
+export const unsentNames = (): string[] =>
+  storedKeys().flatMap(key => (key.startsWith(PREFIX) ? key.slice(PREFIX.length) : []));
