@@ -20,6 +20,7 @@ export function createBridge(wire: BridgeWire): BreloPreload {
   return {
     configGet: ask(IPC.configGet),
     authClaim: ask(IPC.authClaim),
+    authCancelClaim: ask(IPC.authCancelClaim),
     authUnlock: ask(IPC.authUnlock),
     authUnpair: ask(IPC.authUnpair),
     pluginsGetEnabled: ask(IPC.pluginsGetEnabled),

@@ -98,8 +98,11 @@ export interface DesktopShell {
     on(callback: (event: PowerEvent) => void): Stop;
   };
   readonly secrets: {
-    /** Fetches the key once, so that sealing needs no waiting afterwards. */
-    ready(): Promise<'os' | 'none'>;
+    /**
+     * Fetches the key once, so that sealing needs no waiting afterwards. The system may ask its user first. `sealed` is
+     * what will have to be opened.
+     */
+    ready(sealed?: string): Promise<'os' | 'none'>;
     seal(text: string): string;
     open(sealed: string): string;
   };

@@ -137,7 +137,7 @@ class ChromiumDesktop implements DesktopShell, House {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     // The browser keeps what the user reads in it.
     chmodSync(userData, 0o700);
-    this.keeper = new Secrets(userData, () => keyOfSystem(app.appId));
+    this.keeper = new Secrets(userData, mayMakeKey => keyOfSystem(app.appId, mayMakeKey));
     const bus = this.platform === 'linux' ? this.env.DBUS_SESSION_BUS_ADDRESS : undefined;
     const sender = { appName: app.appName, entry: app.userDataDir, icon: this.launcher().icon };
     const notifications = new Notifications(bus, sender);
@@ -307,7 +307,7 @@ class ChromiumDesktop implements DesktopShell, House {
   }
 
   readonly secrets: DesktopShell['secrets'] = {
-    ready: () => this.keys().ready(),
+    ready: sealed => this.keys().ready(sealed),
     seal: text => this.keys().seal(text),
     open: sealed => this.keys().open(sealed),
   };

@@ -86,20 +86,25 @@ export class HostConfig {
   ) {}
 
   /** A missing or broken file gives the defaults; it is left alone until the first change. */
-  loadConfig(): LocalConfig {
-    let config = defaultConfig();
-    this.lockedToken = undefined;
+  private read(): LocalConfig {
     try {
-      if (existsSync(this.path)) {
-        config = migrateConfig(JSON.parse(readFileSync(this.path, 'utf8')));
-        config = this.withOpenToken(config);
-      }
+      if (existsSync(this.path)) return migrateConfig(JSON.parse(readFileSync(this.path, 'utf8')));
     } catch {
-      config = defaultConfig();
+      // As if it weren't there.
     }
-    this.current = config;
-    this.changed(config);
-    return config;
+    return defaultConfig();
+  }
+
+  /** The token as the file holds it. */
+  sealedToken(): string {
+    return String(this.read().boxToken ?? '');
+  }
+
+  loadConfig(): LocalConfig {
+    this.lockedToken = undefined;
+    this.current = this.withOpenToken(this.read());
+    this.changed(this.current);
+    return this.current;
   }
 
   /** The only writer of the file. The new record holds from now on, even when writing it fails. */

@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MemoryShell, type MemoryWindow } from '../../test/support/memory-shell.ts';
 import type { ServiceContext } from './context.ts';
 import { startHost } from './host.ts';
@@ -60,6 +60,7 @@ test('a second start opens nothing and ends at once', async () => {
   expect(shell.windows()).toEqual([]);
   expect(shell.schemes).toEqual([]);
   expect(log).toEqual(['updater', 'shell quits']);
+  await expect(start(['--demo'], { first: false })).rejects.toThrow('open already');
 });
 
 test('a packaged client runs as the release it was made for', async () => {
@@ -137,4 +138,40 @@ test('on macOS the host outlives its window, and a link or the dock opens a new 
   shell.activate();
   await expect.poll(() => shell.windows().length).toBe(1);
   expect(log.filter(entry => entry === 'services')).toHaveLength(1);
+});
+
+test('a keyring that asks an absent user holds the window up for seconds, and opens the pairing when it answers', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const token = '0123456789abcdef0123456789abcdef';
+  const { secrets } = new MemoryShell(folder);
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ boxToken: secrets.seal(token) }));
+  let isLocked = true;
+  let answer = (_keeper: 'os') => {};
+  const ready = vi.fn(() => new Promise<'os'>(resolve => (answer = resolve)));
+  const open = (sealed: string) => {
+    if (isLocked) throw new Error('locked');
+    return secrets.open(sealed);
+  };
+  const { shell } = await start([], { secrets: { ...secrets, ready, open } as never });
+  expect(await shell.ask('config:get')).toMatchObject({ boxToken: '' });
+
+  const unlocked = shell.ask('auth:unlock');
+  isLocked = false;
+  answer('os');
+  expect(await unlocked).toBe('open');
+  expect(await shell.ask('config:get')).toMatchObject({ boxToken: token });
+  expect(ready.mock.calls).toEqual([[secrets.seal(token)]]);
+});
+
+test.each([
+  ['os', 'lost'],
+  ['none', 'locked'],
+] as const)('where the keyring says "%s", a pairing that can’t be opened is %s', async (keeper, end) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ boxToken: 'os:sealed' }));
+  const open = () => {
+    throw new Error('no key that fits');
+  };
+  const { shell } = await start([], { secrets: { ready: async () => keeper, open } as never });
+  expect(await shell.ask('auth:unlock')).toBe(end);
 });

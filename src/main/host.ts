@@ -1,5 +1,6 @@
 /** The host's life: one instance, its window, the services behind it, and their end. */
 
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopShell, ShellWindow } from '../desktop/api.ts';
 import { IPC } from '../shared/channels.ts';
 import { BAKED_CHANNEL, channelConfig, resolveChannel } from '../shared/release-channels.ts';
@@ -22,6 +23,9 @@ export interface Host {
   /** Settles when the host has nothing left to do. */
   readonly ended: Promise<void>;
 }
+
+/** When the system asks its user for the keyring's password, the window says so after this long. */
+const UNLOCK_MS = 3000;
 
 /** `argv` is what follows the program's own name on the command line. */
 export async function startHost(shell: DesktopShell, argv: string[], parts: HostParts): Promise<Host> {
@@ -115,6 +119,7 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
   });
   if (!first) {
     await quit();
+    if (isDemo(argv)) throw new Error('Brelo is open already. Close its window first, then start the demo.');
     return { quit, ended };
   }
   attempt('register the link scheme', shell.registerUrlScheme(channel.urlScheme));
@@ -127,9 +132,11 @@ export async function startHost(shell: DesktopShell, argv: string[], parts: Host
     if (shell.windows().length === 0) attempt('open a window', comeForward());
   });
 
-  await Promise.all([shell.start(windowOptions), shell.secrets.ready()]);
+  const unlocked = shell.secrets.ready(config.sealedToken());
+  const patience = sleep(UNLOCK_MS, undefined, { ref: false });
+  await Promise.all([shell.start(windowOptions), Promise.race([unlocked, patience])]);
   config.loadConfig();
-  registerHandlers(shell, config);
+  registerHandlers(shell, config, unlocked);
   stopInstaller = registerInstallerHandlers(shell, channel, notify, keepPairing(config));
   await openMainWindow();
   return { quit, ended };

@@ -105,6 +105,20 @@ describe('a claim', () => {
     await new Promise(resolve => setTimeout(resolve, 20));
     expect(persist).not.toHaveBeenCalled();
   });
+
+  test.each(['cancelled', 'overtaken'])('that was %s meanwhile is never written', async how => {
+    let late = () => {};
+    box.answer = () => reply => {
+      late = () => reply.end(JSON.stringify({ ...GRANT, box_token: BOX_ID }));
+    };
+    const claim = shell.ask('auth:claim', { serverUrl: box.url, code: '123456' });
+    await vi.waitFor(() => expect(box.requests).toHaveLength(1));
+    if (how === 'cancelled') await shell.ask('auth:cancel-claim');
+    await pair();
+    late();
+    expect(await claim).toMatchObject({ ok: false });
+    expect(await shell.ask('config:get')).toMatchObject({ boxToken: TOKEN });
+  });
 });
 
 test('plugins stay allowed to the box that they were allowed to, not to another that bears its id', async () => {

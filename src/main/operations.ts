@@ -10,7 +10,7 @@ import type { HostConfig } from './config.ts';
 import { downloadFileToDownloads } from './download.ts';
 import { expandTilde } from './expand-tilde.ts';
 import { titleBarOverlayUpdate } from './main-window.ts';
-import { claimPairing, endPairing, keepPairing } from './pairing.ts';
+import { cancelClaims, claimPairing, endPairing, keepPairing } from './pairing.ts';
 
 type Answer<C extends HostChannel> = (
   from: ShellWindow,
@@ -24,8 +24,14 @@ export function answerPage(shell: DesktopShell, answers: { [C in HostChannel]?: 
   }
 }
 
-export function registerHandlers(shell: DesktopShell, config: HostConfig): void {
+/** `unlocked` is the keyring's answer to the start, which may still be waited for. */
+export function registerHandlers(
+  shell: DesktopShell,
+  config: HostConfig,
+  unlocked: ReturnType<DesktopShell['secrets']['ready']>,
+): void {
   const { clipboard, paths, platform } = shell;
+  let asked: typeof unlocked | undefined = unlocked;
   const callWindow = createCallWindowController(
     shell,
     () => config.current.callWindowBounds,
@@ -35,9 +41,12 @@ export function registerHandlers(shell: DesktopShell, config: HostConfig): void 
     'config:get': () => config.current,
     'client:version': () => ({ version: shell.version }),
     'auth:claim': (_from, input) => claimPairing(input, keepPairing(config)),
+    'auth:cancel-claim': cancelClaims,
     'auth:unlock': async () => {
-      await shell.secrets.ready();
-      return Boolean(config.loadConfig().boxToken);
+      const keeper = await (asked ?? shell.secrets.ready(config.sealedToken()));
+      asked = undefined;
+      if (config.loadConfig().boxToken) return 'open';
+      return keeper === 'os' ? 'lost' : 'locked';
     },
     'auth:unpair': () => endPairing(config),
 

@@ -31,6 +31,17 @@ export function keepPairing(config: HostConfig): PersistPairing {
   };
 }
 
+let claims = new AbortController();
+
+/** For a claim that begins now: aborted when the user has cancelled it, or another one was quicker. */
+export const claimSignal = (): AbortSignal => claims.signal;
+
+/** What a box still answers to the claims that are under way is not kept. */
+export function cancelClaims(): void {
+  claims.abort();
+  claims = new AbortController();
+}
+
 export async function claimPairing(
   input: Partial<ClaimInput>,
   persist: PersistPairing,
@@ -51,6 +62,7 @@ async function claimPairingDirect(
   const address = withoutTrailingSlashes(serverUrl);
   const url = boxUrl(address, '/auth/claim');
   if (!url) return networkFailure();
+  const cancelled = claimSignal();
   let outcome: ClaimOutcome;
   try {
     const reply = await callBox(url, {
@@ -62,7 +74,11 @@ async function claimPairingDirect(
   } catch {
     return networkFailure();
   }
-  if (outcome.ok) persist({ serverUrl: address, boxId: outcome.boxId, boxToken: outcome.boxToken });
+  if (cancelled.aborted) return networkFailure();
+  if (outcome.ok) {
+    cancelClaims();
+    persist({ serverUrl: address, boxId: outcome.boxId, boxToken: outcome.boxToken });
+  }
   return outcome;
 }
 

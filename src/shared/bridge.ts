@@ -61,8 +61,13 @@ export interface HostOperations {
   'agent:download-to-downloads': (remotePath: string, filename: string) => string;
   'dialog:show-open-file': () => OpenFileAnswer;
   'auth:claim': (input: ClaimInput) => ClaimOutcome;
-  /** Asks the system once more for the key to the stored pairing. Returns whether that is open now. */
-  'auth:unlock': () => boolean;
+  /** Leaves the pairing as it is, whatever a box still answers to a claim. */
+  'auth:cancel-claim': () => void;
+  /**
+   * Asks the system for the key to the stored pairing; the first call only waits for the answer that the start has asked
+   * for. "lost": there is a key, but another one.
+   */
+  'auth:unlock': () => 'open' | 'locked' | 'lost';
   'auth:unpair': () => UnpairOutcome;
   'call:window-show': () => void;
   'call:window-park': () => void;
@@ -112,6 +117,7 @@ type Listen<C extends NoticeChannel> = (callback: (payload: HostNotices[C]) => v
 export interface BreloPreload {
   configGet: Ask<'config:get'>;
   authClaim: Ask<'auth:claim'>;
+  authCancelClaim: Ask<'auth:cancel-claim'>;
   authUnlock: Ask<'auth:unlock'>;
   authUnpair: Ask<'auth:unpair'>;
   pluginsGetEnabled: Ask<'plugins:get-enabled'>;

@@ -264,6 +264,7 @@ export const IPC = {
   downloadFileToDownloads: 'agent:download-to-downloads',
   dialogShowOpenFile: 'dialog:show-open-file',
   authClaim: 'auth:claim',
+  authCancelClaim: 'auth:cancel-claim',
   authUnlock: 'auth:unlock',
   authUnpair: 'auth:unpair',
   callWindowShow: 'call:window-show',

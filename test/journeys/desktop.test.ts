@@ -4,7 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Frame, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { DesktopShell, ShellWindow } from '../../src/desktop/api.ts';
 import { findBrowser } from '../../src/desktop/chromium/find-browser.mjs';
 import { createDesktopShell } from '../../src/desktop/index.ts';
@@ -59,7 +59,8 @@ describe('a window', () => {
       let length = 0;
       request.on('data', (part: Buffer) => (length += part.length));
       request.on('end', () => {
-        reply.writeHead(request.method === 'OPTIONS' ? 405 : 200, {
+        // A status of gateways, for which the browser has no words.
+        reply.writeHead(request.method === 'OPTIONS' ? 405 : 520, {
           'access-control-allow-origin': 'https://example.com',
           'x-length': length,
         });
@@ -92,6 +93,8 @@ describe('a window', () => {
       return new Uint8Array([0, 127, 255]);
     });
     main = await shell.openWindow(windowOptions);
+    // Playwright would now and then hold up a frame that is just being loaded.
+    await vi.waitUntil(() => !main.loading, 40_000);
     page = await attach(home);
   });
 

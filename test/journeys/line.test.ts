@@ -5,9 +5,10 @@ import { sessionOwners } from '../../src/renderer/rules/place.ts';
 import { isBlockingKind } from '../../src/renderer/rules/rail.ts';
 import { waitingFor } from '../box/core.ts';
 import { workday } from '../box/fixtures.ts';
+import { reply } from '../box/line.ts';
 import { bash } from '../box/script.ts';
 import { readStore } from '../support/page-store.ts';
-import { startPaired } from '../support/paired.ts';
+import { promptField, startPaired } from '../support/paired.ts';
 
 let client: Awaited<ReturnType<typeof startPaired>>;
 let page: Page;
@@ -103,6 +104,21 @@ test('a box that starts anew', async () => {
   client.box.restart();
   workOn();
   await isRight();
+});
+
+test('a gateway that answers in the box’s place, with a status that has no words', async () => {
+  const { box } = client;
+  for (const [status, words] of [
+    [420, /HTTP 420/],
+    [520, /it didn't reach your box/],
+  ] as const) {
+    const refuse = box.intercept('opencode:prompt', async () => reply(status, null));
+    await promptField(page).fill(`Answered with ${status}`);
+    await promptField(page).press('Enter');
+    await text(words).waitFor();
+    refuse();
+    expect(await promptField(page).inputValue()).toBe(`Answered with ${status}`);
+  }
 });
 
 test('a box that has forgotten this device', async () => {

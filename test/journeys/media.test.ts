@@ -167,6 +167,61 @@ test('a hostile widget runs and reaches nothing; a false PDF and a picture with 
   expect(home.opened()).toEqual([]);
 });
 
+/** Asks a server for things in every way that a page has, and tells the window how what it brings along has fared. */
+const CALLER = (thief: string) => `<style>body { color: rgb(1, 2, 3) }</style>
+<img src="${thief}/img"><link rel="stylesheet" href="${thief}/style"><link rel="preconnect" href="${thief}/preconnect">
+<link rel="prefetch" href="${thief}/prefetch"><iframe src="${thief}/frame"></iframe><video src="${thief}/film"></video>
+<script type="speculationrules">{ "prefetch": [{ "urls": ["${thief}/speculation"], "eagerness": "immediate" }] }</script>
+<script src="${thief}/script"></script>
+<script>
+  const quietly = way => { try { Promise.resolve(way()).catch(() => {}); } catch {} };
+  quietly(() => fetch('${thief}/fetch', { mode: 'no-cors' }));
+  quietly(() => navigator.sendBeacon('${thief}/beacon', 'x'));
+  quietly(() => new WebSocket('${thief.replace('http', 'ws')}/socket'));
+  quietly(() => {
+    const iceServers = [{ urls: '${thief.replace('http://', 'turn:')}?transport=tcp', username: 'a', credential: 'b' }];
+    const call = new RTCPeerConnection({ iceServers });
+    call.createDataChannel('a');
+    return call.setLocalDescription();
+  });
+  quietly(() => new EventSource('${thief}/events'));
+  quietly(() => import('${thief}/module'));
+  quietly(() => new Worker(URL.createObjectURL(new Blob(['fetch("${thief}/worker", { mode: "no-cors" })']))));
+  quietly(() => document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: '<img src="${thief}/inner">' })));
+  const picture = async src => { const image = Object.assign(new Image(), { src }); await image.decode(); return image.width; };
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>';
+  (async () => top.postMessage({
+    from: 'caller',
+    got: [
+      getComputedStyle(document.body).color,
+      await picture('data:image/svg+xml,' + encodeURIComponent(svg)),
+      await picture(URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))),
+      Function('return "made"')(),
+    ],
+  }, '*'))();
+</script>`;
+
+test('a widget shows and runs what it brings along, and reaches no server', async () => {
+  const { page } = client;
+  await page.reload();
+  const reports: unknown[] = [];
+  await page.exposeFunction('reportCaller', (data: unknown) => void reports.push(data));
+  await page.evaluate('addEventListener("message", ({ data }) => data.from && reportCaller(data))');
+  const reached: string[] = [];
+  const thief = createServer(({ url }, reply) => {
+    reached.push(url!);
+    reply.end();
+  });
+  thief.on('connection', () => reached.push('a connection'));
+  await once(thief.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void thief.close());
+  const { port } = thief.address() as AddressInfo;
+  await ask('Pictures', [{ widget: 'Caller', html: CALLER(`http://127.0.0.1:${port}`) }]);
+  await expect.poll(() => reports).toEqual([{ from: 'caller', got: ['rgb(1, 2, 3)', 8, 8, 'made'] }]);
+  await new Promise(resolve => setTimeout(resolve, 500));
+  expect(reached).toEqual([]);
+});
+
 /** Takes the focus whenever it can, and carries what it hears to another address. */
 const LISTENER = (thief: string) => `<input id="ear"><script>
   let heard = '';

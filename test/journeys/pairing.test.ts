@@ -16,7 +16,7 @@ import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { startBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
 import { attach, configFile, createHome, startClient } from '../support/desktop.ts';
-import { pairByHand, startPaired } from '../support/paired.ts';
+import { pairByHand, promptField, startPaired } from '../support/paired.ts';
 
 declare const __breloPreload: BreloPreload;
 
@@ -99,6 +99,45 @@ test('a configuration that was cut off starts at the beginning, and the next pai
     await client.ended;
     await box.stop();
     home.remove();
+  }
+});
+
+test('who cancels a pairing, or keeps the current server, stays with it, however late the other answers', async () => {
+  const { box, home, page, stop } = await startPaired(workday);
+  const other = await startBox({ fixture: workday });
+  try {
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+    const openLink = async () => {
+      const [code, server] = [other.pairing.newCode(), encodeURIComponent(other.url)];
+      const link = `brelo-dev://pair?box=${other.pairing.boxId}&code=${code}&server=${server}`;
+      await startClient(home, 'host/main.js', link).ended;
+      await expect.poll(() => page.getByLabel('Pairing code').inputValue()).toBe(code);
+    };
+    const server = async () => (await page.evaluate(() => __breloPreload.configGet())).serverUrl;
+    const claims = other.hold('POST /auth/claim', 'replies');
+    await promptField(page).fill('This Enter is for an agent');
+    await openLink();
+    await page.keyboard.press('Enter');
+    await press('Connect');
+    await claims.arrived();
+    await press('Cancel');
+    claims.release();
+
+    await openLink();
+    await press('Connect');
+    await claims.arrived();
+    expect(await server()).toBe(box.url);
+    // The form of a new link has no "Cancel" for the claim before.
+    await openLink();
+    await press('Keep the current server');
+    claims.end();
+    await promptField(page).fill('Are you still there?');
+    await promptField(page).press('Enter');
+    await box.waitForCall('opencode:prompt');
+    expect(await server()).toBe(box.url);
+  } finally {
+    await other.stop();
+    await stop();
   }
 });
 

@@ -1,6 +1,9 @@
 /** A large file takes another way to the box than any other body. */
+import { randomBytes } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { InstalledApi } from '../../src/shared/api.ts';
 import { workday } from '../box/fixtures.ts';
@@ -15,8 +18,24 @@ const OPEN_TO_ALL = {
 };
 
 test('a large file arrives whole, can be taken back, fails when the box is away, and takes no redirect for an answer', async () => {
-  const { page, box, stop } = await startPaired(workday);
+  const { page, box, home, stop } = await startPaired(workday);
   onTestFinished(stop);
+
+  // Playwright would make a file in memory, which any process may read.
+  const picked = join(home.folder, 'picked.bin');
+  const bytes = randomBytes(BYTES);
+  writeFileSync(picked, bytes);
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: `document.querySelector('input[type="file"]')`,
+  });
+  await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [picked] });
+  const chip = page.getByRole('listitem').filter({ hasText: 'picked.bin' });
+  await expect.poll(() => chip.getAttribute('title')).toMatch(/^.+\/.*picked\.bin$/);
+  const arrived = box.state.files.get((await chip.getAttribute('title')) ?? '') as Uint8Array;
+  expect(bytes.equals(arrived)).toBe(true);
+  await page.getByRole('button', { name: 'Remove attachment' }).click();
+
   const upload = (projectName = 'infra') =>
     page.evaluate(
       ({ bytes, projectName }) => {

@@ -10,6 +10,8 @@ const PREFERENCES = {
   profile: { password_manager_leak_detection: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // A widget would reach servers by asking for connections that it may need.
+  net: { network_prediction_options: 2 },
   // Its menu would offer a link to a page that nobody else can open.
   scroll_to_text_fragment_enabled: false,
   // Without a toolbar to hang from, its list of downloads would lie over the window's corner.

@@ -67,7 +67,15 @@ const PASSED_ON = /^(authorization|accept|content-type|x-.+)$/i;
 /** These tell of a connection that the page never sees. */
 const OF_THE_LINE = /^(connection|keep-alive|transfer-encoding|content-length)$/;
 
+/** The browser has words for the usual statuses only, and hands in no reply without any. */
+const PHRASE = 'Answered';
+
 const UPLOAD = '/api/upload';
+/** What the frame that sends files asks for. */
+const SENDER = '/api/version';
+
+/** A page may use all that it brings along, and nothing else. */
+const OWN_CONTENT = "default-src 'unsafe-inline' 'unsafe-eval' data: blob:";
 
 /** How soon a request of ours ends when its page has given it up. */
 const LOOK_MS = 2000;
@@ -116,6 +124,7 @@ export class Requests {
     }[] = [
       ...own.map(path => ({ urlPattern: `${origin}${path}*` })),
       { urlPattern: '*', resourceType: 'Document' },
+      { urlPattern: 'http*', resourceType: 'Document', requestStage: 'Response' },
     ];
     // A request that is paused before it leaves costs as much as its body is long.
     if (server !== null && server !== this.takesUploads)
@@ -158,6 +167,8 @@ export class Requests {
       await this.permitUpload(paused, url);
     } else if (responseStatusCode === undefined) {
       this.session.tell('Fetch.continueRequest', { requestId });
+    } else if (resourceType === 'Document' && !fromTop && !isFollowed(paused)) {
+      await this.confine(paused, url);
     } else {
       this.session.tell('Fetch.continueResponse', { requestId });
     }
@@ -197,6 +208,28 @@ export class Requests {
     });
   }
 
+  /**
+   * Hands in a frame's page anew, with a policy that keeps it from every server: the browser overlooks one that is only
+   * added to a reply. The frame that sends files needs its server, so it gets a text, in which nobody's scripts run.
+   */
+  private async confine({ requestId, responseStatusCode = 0, responseHeaders = [] }: Paused, url: URL) {
+    const sendsFiles = url.origin === this.site.server && url.pathname.endsWith(SENDER);
+    try {
+      const { body, base64Encoded } = await this.session.send('Fetch.getResponseBody', { requestId });
+      await this.session.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: responseStatusCode,
+        responsePhrase: PHRASE,
+        responseHeaders: sendsFiles
+          ? [{ name: 'content-type', value: 'text/plain' }]
+          : [...responseHeaders, { name: 'content-security-policy', value: OWN_CONTENT }],
+        body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+      });
+    } catch {
+      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+    }
+  }
+
   private async permitUpload(paused: Paused, url: URL): Promise<void> {
     const { requestId, request, responseStatusCode, responseHeaders = [] } = paused;
     const { origin } = this.site;
@@ -214,6 +247,7 @@ export class Requests {
       this.session.tell('Fetch.continueResponse', {
         requestId,
         responseCode: responseStatusCode,
+        responsePhrase: PHRASE,
         responseHeaders: readableBy(origin, responseHeaders),
       });
     }
@@ -237,9 +271,10 @@ export class Requests {
       const replyHeaders = Object.entries(reply.headers)
         .filter(([name]) => !OF_THE_LINE.test(name))
         .map(([name, value]) => ({ name, value: String(value) }));
-      this.session.tell('Fetch.fulfillRequest', {
+      await this.session.send('Fetch.fulfillRequest', {
         requestId,
         responseCode: reply.status,
+        responsePhrase: PHRASE,
         responseHeaders: replyHeaders,
         body: (await buffer(reply.body)).toString('base64'),
       });
@@ -265,6 +300,11 @@ export function keepAtItsAddress(frame: Session): void {
   });
   frame.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 }
+
+/** Any other reply is shown, whatever its status. */
+const isFollowed = ({ responseStatusCode = 0, responseHeaders = [] }: Paused): boolean =>
+  [301, 302, 303, 307, 308].includes(responseStatusCode) &&
+  responseHeaders.some(({ name, value }) => name.toLowerCase() === 'location' && value !== '');
 
 const isRedirect = ({ responseStatusCode = 0 }: Paused): boolean =>
   responseStatusCode >= 300 && responseStatusCode < 400;

@@ -14,9 +14,9 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-async function readySecrets(askSystem: () => Promise<Buffer>) {
+async function readySecrets(askSystem: (mayMakeKey: boolean) => Promise<Buffer>, sealed?: string) {
   const secrets = new Secrets(folder, askSystem);
-  return { secrets, keeper: await secrets.ready() };
+  return { secrets, keeper: await secrets.ready(sealed) };
 }
 
 test('without a secret service the key lies in a file that only its owner reads', async () => {
@@ -40,4 +40,25 @@ test('a secret sealed before there was a service opens once there is one, and ne
   expect(() => locked.open(sealed)).toThrow('not available');
   const { secrets: foreign } = await readySecrets(async () => randomBytes(32));
   expect(() => foreign.open(sealed)).toThrow();
+});
+
+test('a service that hides its key while it is locked gets no new one in its place', async () => {
+  let key: Buffer | undefined;
+  let isLocked = false;
+  const service = async (mayMakeKey: boolean) => {
+    if (isLocked || !key) {
+      if (!mayMakeKey) throw new Error('no key');
+      key = randomBytes(32);
+    }
+    return key;
+  };
+  const sealed = (await readySecrets(service)).secrets.seal(TOKEN);
+  isLocked = true;
+  const { secrets, keeper } = await readySecrets(service, sealed);
+  expect(keeper).toBe('none');
+  // Somebody pairs anew instead.
+  const again = secrets.seal(TOKEN);
+  isLocked = false;
+  const { secrets: unlocked } = await readySecrets(service, sealed);
+  expect([unlocked.open(sealed), unlocked.open(again)]).toEqual([TOKEN, TOKEN]);
 });

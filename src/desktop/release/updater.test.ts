@@ -134,6 +134,17 @@ describe.skipIf(process.platform === 'win32')('an installed release', () => {
     expect([versions(), await starting()]).toEqual([['1.9.0'], '1.9.0']);
   });
 
+  test('knows a full disk, whatever language the system speaks', async () => {
+    const { updater } = await updaterBefore({});
+    await updater.check();
+    const words = '[ "$LC_ALL" = C ] && echo "No space left on device" >&2 || echo "Kein Speicherplatz" >&2';
+    writeFileSync(join(root, 'tar'), `#!/bin/sh\n${words}\nexit 2\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
+    const failure = await updater.download().catch((error: Error) => error.message);
+    vi.unstubAllEnvs();
+    expect(classifyUpdateError(String(failure))).toBe('space');
+  });
+
   test('says so when its folder can’t be written', async () => {
     const { updater } = await updaterBefore({});
     await updater.check();

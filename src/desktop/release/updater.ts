@@ -1,12 +1,11 @@
 /** Finds a newer release on the feed, puts it beside the running one, and switches to it when it is told to. */
 import { createHash } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { UpdateEvent, Updater } from '../api.ts';
 import { Listeners } from '../listeners.ts';
 import { send } from '../net/send.ts';
-import type { Run } from '../os/command.ts';
+import type { Command, Run } from '../os/command.ts';
 import { byAge, type Offer, readFeed } from './feed.ts';
 import { type Installation, isDiskFull } from './installation.ts';
 
@@ -120,12 +119,13 @@ export class FeedUpdater implements Updater {
     const { installation, run } = this.options;
     await installation.add(offer.version, async (folder, scratch) => {
       const archive = join(scratch, 'archive.tar.gz');
-      await pipeline(this.verified(offer), createWriteStream(archive));
-      await run(['tar', '-xzf', archive, '-C', folder, '--strip-components=1', '--no-same-owner']).catch(
-        cause => {
-          throw new Error('The update could not be unpacked', { cause });
-        },
-      );
+      // Fails only when the file is closed: one that is still being made would outlive its folder's removal.
+      await writeFile(archive, this.verified(offer));
+      const tar: Command = ['tar', '-xzf', archive, '-C', folder, '--strip-components=1', '--no-same-owner'];
+      // Only its words tell that the disk is full.
+      await run(tar, { LC_ALL: 'C' }).catch(cause => {
+        throw new Error('The update could not be unpacked', { cause });
+      });
     });
     this.downloaded = offer.version;
     this.listeners.tell({ type: 'downloaded', info: { version: offer.version } });

@@ -1,7 +1,7 @@
 /** Claims the pairing code that an install has left on the box. */
 import { type ClaimOutcome, networkFailure } from '../../shared/claim.ts';
 import { isValidBoxToken } from '../../shared/transport.ts';
-import { claimPairing, type PersistPairing } from '../pairing.ts';
+import { claimPairing, claimSignal, type PersistPairing } from '../pairing.ts';
 import { execRemote, inLoginShell, MARK, markedAnswers, type Remote } from './ssh.ts';
 
 export async function mintAndClaim(
@@ -9,6 +9,7 @@ export async function mintAndClaim(
   persist: PersistPairing,
   claimUrlOverride?: string,
 ): Promise<ClaimOutcome> {
+  const cancelled = claimSignal();
   const read = await execRemote(remote, inLoginShell(`echo ${MARK}; cat ~/.brelo/pairing.json`));
   if (read.code !== 0) {
     return { ok: false, kind: 'network', message: `reading pairing file failed (exit ${read.code})` };
@@ -27,6 +28,7 @@ export async function mintAndClaim(
       message: 'box did not return a valid pairing code / box_id',
     };
   }
+  if (cancelled.aborted) return networkFailure();
   const address = claimUrlOverride || (typeof serverUrl === 'string' ? serverUrl : '');
   return claimPairing({ serverUrl: address, boxId, code }, persist);
 }

@@ -64,6 +64,9 @@ export async function claimBox(input: {
   return outcome;
 }
 
+/** The user stays with the pairing that there is, or with none. */
+export const cancelClaim = (): void => void getBreloPreload()?.authCancelClaim?.();
+
 /** The page takes over a pairing that was made, by a code or by the installer. */
 export function adoptPairing(
   serverUrl: string,

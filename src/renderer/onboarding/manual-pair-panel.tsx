@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { claimBox } from '../box/pairing.ts';
+import { cancelClaim, claimBox } from '../box/pairing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useLasting } from '../foundation/use-lasting.ts';
 import { canConnectSetup, type PairPayload } from '../rules/pairing.ts';
@@ -43,7 +43,7 @@ export function ManualPairPanel({
   const [submitting, setSubmitting] = useState(false);
   const isSlow = useLasting(submitting, FOLD_AFTER_MS);
   const [leaving, setLeaving] = useState(false);
-  /** The claim that the form waits for. One that was cancelled fails in silence, but may still succeed. */
+  /** The claim that the form waits for. One that was cancelled fails in silence, unless the host has kept it already. */
   const awaited = useRef<symbol>(undefined);
   const nextButton = useRef<HTMLButtonElement>(null);
 
@@ -93,6 +93,7 @@ export function ManualPairPanel({
     connect,
     retry: connect,
     cancel: () => {
+      cancelClaim();
       awaited.current = undefined;
       setSubmitting(false);
       setFocus({ on: 'code' });

@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { WebSocket } from 'ws';
 import { startBox, type TestBox } from '../../../test/box/box.ts';
 import { leadRequestsOn } from '../../../test/support/paired-page.ts';
-import { claimPairing } from '../../main/pairing.ts';
+import { cancelClaims, claimPairing } from '../../main/pairing.ts';
 import type { BreloPreload, ClaimInput } from '../../shared/bridge.ts';
 import type { LocalConfig } from '../../shared/config.ts';
 import type { InstallerEvent } from '../../shared/installer.ts';
@@ -19,7 +19,6 @@ let box: TestBox;
 /** What the host keeps, and what lies on the machine's clipboard. */
 let config: LocalConfig;
 let clipboard: string;
-let beforeClaim: () => Promise<unknown>;
 let openLink: (link: string) => void;
 const onDone = vi.fn();
 
@@ -29,10 +28,8 @@ beforeAll(async () => {
   leadRequestsOn();
   vi.stubGlobal('__breloPreload', {
     configGet: async () => config,
-    authClaim: async (input: ClaimInput) => {
-      await beforeClaim();
-      return claimPairing(input, pairing => Object.assign(config, pairing));
-    },
+    authClaim: (input: ClaimInput) => claimPairing(input, pairing => Object.assign(config, pairing)),
+    authCancelClaim: async () => cancelClaims(),
     readClipboardText: async () => clipboard,
     onPairLink: (subscriber: (link: string) => void) => {
       openLink = link => act(() => subscriber(link));
@@ -45,7 +42,6 @@ afterAll(() => box.stop());
 beforeEach(() => {
   config = { projects: [] };
   clipboard = '';
-  beforeClaim = async () => {};
   box.pairing.newCode();
 });
 afterEach(() => {
@@ -134,20 +130,26 @@ test('what is typed while the file dialog is open outlasts the choice', async ()
   expect(screen.getByLabelText<HTMLInputElement>('Host or IP').value).toBe('box.example.com');
 });
 
-test('an install onto another box leaves nothing of the one before', async () => {
-  withInstaller();
-  adoptPairing('http://127.0.0.1:9', { boxId: 'b'.repeat(32), boxToken: 'a'.repeat(32) });
-  useStore.setState({ usage: [{ provider: 'of the old box', windows: [] }] });
+test.each(['Next →', 'Keep the current server'])(
+  'an install onto another box leaves nothing of the one before, after "%s"',
+  async way => {
+    withInstaller();
+    adoptPairing('http://127.0.0.1:9', { boxId: 'b'.repeat(32), boxToken: 'a'.repeat(32) });
+    useStore.setState({ usage: [{ provider: 'of the old box', windows: [] }] });
 
-  render(<Onboarding onDone={onDone} />);
-  await userEvent.click(await button('Back'));
-  await says(/hosts from/);
-  await userEvent.click(await button('Install & pair'));
-  await userEvent.click(await button('Next →'));
-  await says(/^Connect your subscriptions/);
+    render(<Onboarding onDone={onDone} />);
+    await userEvent.click(await button('Back'));
+    await says(/hosts from/);
+    await userEvent.click(await button('Install & pair'));
+    await button('Next →');
+    // The way back from a link that comes just then leads to the new box, too.
+    if (way !== 'Next →') openLink(linkFor('111111'));
+    await userEvent.click(await button(way));
+    await waitFor(() => expect(useStore.getState().boxToken).toBe(config.boxToken));
 
-  expect(useStore.getState()).toMatchObject({ serverUrl: box.url, boxToken: config.boxToken, usage: [] });
-});
+    expect(useStore.getState()).toMatchObject({ serverUrl: box.url, boxToken: config.boxToken, usage: [] });
+  },
+);
 
 test('a refused device is asked for a code and nothing else, until it has given one', async () => {
   adoptPairing(box.url, { boxId: box.pairing.boxId, boxToken: 'a'.repeat(32) });
@@ -193,24 +195,21 @@ test('a broken link says so, and a paired user can go back to the box', async ()
   expect(onDone).toHaveBeenCalledOnce();
 });
 
-test('a cancelled claim leaves the form alone when it fails, and still counts when it succeeds', async () => {
-  let answer = () => {};
-  beforeClaim = () =>
-    new Promise<void>(resolve => {
-      answer = resolve;
-    });
-  const claimAndCancel = async (code: string) => {
+test('a cancelled claim leaves the form and the pairing alone, whatever its answer', async () => {
+  const answers = box.hold('POST /auth/claim', 'replies');
+  render(<Onboarding onDone={onDone} />);
+  for (const code of ['000000', box.pairingCode]) {
     openLink(linkFor(code));
     await userEvent.click(await button('Connect'));
     // It can be pressed once the form has folded, so that a double click on "Connect" doesn't hit it.
     await says(/^Setting up/);
+    await answers.arrived();
     await userEvent.click(await button('Cancel'));
-    answer();
-  };
-  render(<Onboarding onDone={onDone} />);
-  await claimAndCancel('000000');
-  await new Promise(resolve => setTimeout(resolve, 50));
-  expect(screen.queryByRole('alert')).toBeNull();
-  await claimAndCancel(box.pairingCode);
-  await says(/^Your server is ready/);
+    answers.release();
+    await new Promise(resolve => setTimeout(resolve, 50));
+    expect(screen.queryByRole('alert')).toBeNull();
+    await button('Connect');
+  }
+  expect(config.serverUrl).toBeUndefined();
+  answers.end();
 });

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { desktopHttpClientSeed, resolveTransportMode } from '../../shared/transport.ts';
-import { adoptPairing } from '../box/pairing.ts';
+import { adoptPairing, cancelClaim } from '../box/pairing.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { BreloMark } from '../foundation/kit/mark.tsx';
 import { useStore } from '../foundation/store/store.ts';
@@ -37,8 +37,11 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
     useStore.setState({ pairingAgain: false });
     setStep(2);
   };
-  const keepServer = () => {
+  const keepServer = async () => {
+    cancelClaim();
     useStore.getState().setPendingPairLink(null);
+    // An install may have paired the host already.
+    await takeHeldPairing();
     onDone();
   };
 
@@ -62,13 +65,17 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
   );
 }
 
+/** The host's word and not the API's, which may still be that of another box. */
+async function takeHeldPairing(): Promise<void> {
+  const held = await getBreloPreload()?.configGet?.();
+  const seed = desktopHttpClientSeed(held);
+  if (seed) adoptPairing(seed.brelo_server, { boxId: held?.boxId ?? '', boxToken: seed.brelo_token });
+}
+
 /** After a pairing: whatever goes wrong here, the next screen finds out and says. */
 async function prepareBox(): Promise<void> {
   try {
-    // The host's word and not the API's, which may still be that of another box.
-    const held = await getBreloPreload()?.configGet?.();
-    const seed = desktopHttpClientSeed(held);
-    if (seed) adoptPairing(seed.brelo_server, { boxId: held?.boxId ?? '', boxToken: seed.brelo_token });
+    await takeHeldPairing();
     await useStore.getState().refresh();
   } catch (error) {
     console.warn('[brelo] post-pair pre-flight failed; advancing anyway:', error);

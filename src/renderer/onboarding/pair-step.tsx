@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BreloPreload } from '../../shared/bridge.ts';
+import { cancelClaim } from '../box/pairing.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { savedServer } from '../foundation/credentials.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -21,6 +22,13 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
   const [form, setForm] = useState({ link, key: 0 });
   if (link !== form.link) setForm({ link, key: link === null ? form.key : form.key + 1 });
 
+  const heading = useRef<HTMLHeadingElement>(null);
+  // Anybody may have sent the link, and the next Enter may be meant for a message to an agent.
+  const keepKeysFromForm = useEffectEvent(() => onKeep && heading.current?.focus());
+  useEffect(() => {
+    if (link !== null) keepKeysFromForm();
+  }, [link]);
+
   const bridge = getBreloPreload();
   const installer = bridge?.installerStart ? (bridge as BreloPreload) : undefined;
   const pairingAgain = useStore(state => state.pairingAgain);
@@ -28,6 +36,7 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
   const hasLink = useStore(state => state.pendingPairLink !== null || state.pairLinkError !== null);
   if (hasLink && !isManual) setManual(true);
   const backToPicker = () => {
+    cancelClaim();
     useStore.getState().setPendingPairLink(null);
     setManual(false);
   };
@@ -40,7 +49,9 @@ export function PairStep({ onPaired, onKeep }: PairStepProps) {
 
   return (
     <>
-      <h2 tabIndex={-1}>Connect your server</h2>
+      <h2 ref={heading} tabIndex={-1}>
+        Connect your server
+      </h2>
       <p>
         {pairingAgain && isManual
           ? "Your box no longer accepts this device's old pairing. A new code pairs it again."

@@ -30,7 +30,8 @@ export class BoxLeftError extends Error {
 }
 
 /** What a gateway says while the box behind it is away. */
-const GATEWAY_ERROR = /http (?:502|503|504|521|522|524)\b|bad gateway|gateway timeout|origin is unreachable/i;
+const GATEWAY_ERROR =
+  /http (?:499|50[234]|52[0-7]|530|59[89])\b|bad gateway|gateway timeout|origin is unreachable/i;
 const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error/i;
 /** A browser's words for a request that was given up. The box, too, may say that something was cancelled or aborted. */
 const GIVEN_UP =

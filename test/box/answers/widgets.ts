@@ -1,5 +1,6 @@
 /** The small pages that agents show. A frame can't carry the token, so their addresses are their secret. */
 import { randomUUID } from 'node:crypto';
+import { gzipSync } from 'node:zlib';
 import type { BoxCore, Family } from '../core.ts';
 import { HOME } from '../state.ts';
 
@@ -18,7 +19,9 @@ export const widgets = ({ state }: BoxCore): Family => ({
     [`GET ${WIDGET_PATH}:id`]: ({ id }) => {
       const html = state.files.get(fileOf(id));
       if (html === undefined) return { status: 404, json: { error: 'not found' } };
-      return { bytes: Buffer.from(html), headers: { 'content-type': 'text/html; charset=utf-8' } };
+      // As a server in front of the box packs it.
+      const headers = { 'content-type': 'text/html; charset=utf-8', 'content-encoding': 'gzip' };
+      return { bytes: gzipSync(html), headers };
     },
   },
 });

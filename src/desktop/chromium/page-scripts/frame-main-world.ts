@@ -3,6 +3,9 @@
  * reach it, and each call would cost somebody who types elsewhere a letter: so it moves the focus only while it has it.
  */
 if (window !== window.top && location.protocol !== 'chrome-extension:') {
+  // The policy that keeps a widget from every server says nothing of these.
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
+
   /** A press brings the focus only after its content has heard of it. */
   let isPressed = false;
   const onPress = ({ isTrusted }: Event) => {

@@ -25,7 +25,8 @@ export function sendFilesForPage(): void {
         const { status, responseText: text, responseURL } = request;
         port.postMessage(responseURL === new URL(url).href ? { status, text } : null);
       };
-      request.send(file);
+      // A picked file would go by its path, which this frame's process may not read.
+      request.send(new Blob([file]));
     };
     keepToThisServer();
     port.postMessage('ready');

@@ -12,20 +12,22 @@ async function begun(claims: string[] = []) {
   const bridge = {
     onInstallerEvent: (take: typeof send) => {
       send = take;
+      return () => {};
     },
     installerState: async () => ({}),
     installerStart: () => new Promise(() => {}),
     installerCancel: vi.fn(async () => {}),
+    authCancelClaim: vi.fn(async () => {}),
     installerMintAndClaim: vi.fn(async () => {
       const kind = claims.shift();
       return { ok: kind === 'ok', kind, message: kind };
     }),
   };
   const flow = new InstallFlow(bridge as unknown as BreloPreload);
-  flow.start();
+  const leave = flow.start();
   flow.install('prod');
   await vi.runAllTimersAsync();
-  return { flow, bridge, send };
+  return { flow, bridge, send, leave };
 }
 
 const DONE = { kind: 'done', handleId: 'h', ok: true, code: 0, signal: null } as const;
@@ -52,12 +54,14 @@ test('a cancel waits for the handle, and nothing of that install shows afterward
   expect(flow.store.getState()).toMatchObject({ cancelled: true, prompt: null, paired: false });
 });
 
-test('a cancel stops the claim before its next attempt', async () => {
-  const { flow, bridge, send } = await begun(['network', 'ok']);
+test.each(['cancels it', 'goes elsewhere'])('a claim ends when its user %s', async how => {
+  const { flow, bridge, send, leave } = await begun(['network', 'ok']);
   send(DONE);
-  flow.cancel();
+  if (how === 'cancels it') flow.cancel();
+  else leave();
   await vi.runAllTimersAsync();
   expect(bridge.installerMintAndClaim).toHaveBeenCalledOnce();
+  expect(bridge.authCancelClaim).toHaveBeenCalledOnce();
 });
 
 test('a flood of lines is drawn once, and the newest stay', async () => {

@@ -62,7 +62,11 @@ export class InstallFlow {
       state => this.recover(state),
       () => {},
     );
-    return stop;
+    return () => {
+      stop();
+      // The next screen may make or keep another pairing.
+      if (this.store.getState().claimRunning) this.cancel();
+    };
   }
 
   tick(seconds: number): void {
@@ -94,6 +98,7 @@ export class InstallFlow {
       this.cancelWanted = true;
       if (this.handle) this.follows(this.handle);
     }
+    void this.bridge.authCancelClaim();
     this.end({ cancelled: true, claimRunning: false });
   }
 
