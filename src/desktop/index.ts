@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { externalUrlOrNull } from '../shared/links.ts';
+import { externalUrlOrNull } from '../shared/outgoing-links.ts';
 import { channelConfig, type Release } from '../shared/release-channels.ts';
 import type { DesktopShell, ShellWindow, Stop, Updater, WindowOptions } from './api.ts';
 import { Browser, type Target } from './chromium/browser.ts';

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DesktopShell, ShellWindow } from '../desktop/api.ts';
 import type { HostChannel, HostOperations } from '../shared/bridge.ts';
-import { openableUrlOrNull } from '../shared/links.ts';
+import { openableUrlOrNull } from '../shared/outgoing-links.ts';
 import { createCallWindowController } from './call-window.ts';
 import type { HostConfig } from './config.ts';
 import { downloadFileToDownloads } from './download.ts';

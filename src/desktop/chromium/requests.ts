@@ -6,7 +6,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
-import { externalUrlOrNull, shouldAllowNavigation } from '../../shared/links.ts';
+import { externalUrlOrNull, shouldAllowNavigation } from '../../shared/outgoing-links.ts';
 import { LED_ON } from '../../shared/transport.ts';
 import { NoConnectionError } from '../net/request.ts';
 import { sendDirectly } from '../net/send.ts';

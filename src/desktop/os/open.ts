@@ -1,7 +1,7 @@
 /** Opens addresses and shows files in the user's own programs. */
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { openableUrlOrNull } from '../../shared/links.ts';
+import { openableUrlOrNull } from '../../shared/outgoing-links.ts';
 import type { Command } from './command.ts';
 
 export function openCommand(platform: string, address: string): Command {

@@ -4,7 +4,7 @@ import { type PlainKey, SUBSCRIPTIONS, type WindowApi } from '../../shared/api.t
 import type { BoxArgs, BoxReply } from '../../shared/box-calls.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import { BOX_CHANNELS } from '../../shared/channels.ts';
-import { openableUrlOrNull } from '../../shared/links.ts';
+import { openableUrlOrNull } from '../../shared/outgoing-links.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { PREVIEW_PATH_EVENT, raisePageEvent } from '../foundation/page-events.ts';
 import { arrayBufferToBase64 } from '../rules/base64.ts';

@@ -2,7 +2,7 @@
  * Keeps the window on its page, and links where the user's browser is. The host stops whatever gets
  * past this; here it is stopped without a flicker.
  */
-import { externalUrlOrNull, shouldAllowNavigation } from '../../../shared/links.ts';
+import { externalUrlOrNull, shouldAllowNavigation } from '../../../shared/outgoing-links.ts';
 import { guardInput } from './guard-input.ts';
 import { BUILT_ORIGIN } from './wire.ts';
 

@@ -1,7 +1,7 @@
 /** What the agent is going through. There is nothing to answer on these cards. */
 
 import type { ProgressRecord } from '../../../shared/box-services.ts';
-import { openableUrlOrNull } from '../../../shared/links.ts';
+import { openableUrlOrNull } from '../../../shared/outgoing-links.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';

@@ -1,5 +1,5 @@
 import type { AnchorHTMLAttributes, MouseEvent } from 'react';
-import { openableUrlOrNull } from '../../../shared/links.ts';
+import { openableUrlOrNull } from '../../../shared/outgoing-links.ts';
 import { getBreloPreload } from '../bridge.ts';
 import { classes } from '../kit/classes.ts';
 import styles from './markdown.module.css';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { externalUrlOrNull, openableUrlOrNull, shouldAllowNavigation } from './links.ts';
+import { externalUrlOrNull, openableUrlOrNull, shouldAllowNavigation } from './outgoing-links.ts';
 
 test.each([
   ['https://Example.com', 'https://example.com/', 'https://example.com/'],
