@@ -11,7 +11,7 @@ let client: Awaited<ReturnType<typeof startPaired>>;
 
 beforeAll(async () => {
   client = await startPaired(agents => {
-    addProject(agents, 'shop', 'main', ['Checkout', 'Invoices', 'Search', 'Returns', 'Prices']);
+    addProject(agents, 'shop', 'main', ['Checkout', 'Invoices', 'Search', 'Returns', 'Prices', 'Tables']);
     workday(agents);
   });
 });
@@ -151,6 +151,35 @@ test('a click reaches nothing that has only just come under the pointer', async 
   await box.waitForCall('POST /api/cto/digest');
   const digests = box.calls.filter(({ channel }) => channel === 'POST /api/cto/digest');
   expect(digests.length).toBeLessThanOrEqual(meant);
+});
+
+test('a question that slides under a resting pointer takes no click at first, and then takes one', async () => {
+  const { box, page } = client;
+  await open('Tables');
+  const options = ['Yes (Recommended)', 'No'].map(label => ({ label }));
+  box.script([{ ask: [{ header: 'Tables', question: 'Drop them?', options }] }]);
+  await field().fill('Tidy up');
+  await press('Enter');
+  await button('Submit').waitFor();
+  askToRun('Tables', 'npm test');
+  const { x, y } = (await button('Allow once').boundingBox())!;
+  // "Submit" will be there.
+  const spot = [x + 30, y + 5] as const;
+  await page.mouse.move(...spot);
+  await page.waitForTimeout(600);
+  const isKeptOff = button('Submit').evaluate(async (submit, [x, y]) => {
+    const frame = () => new Promise(requestAnimationFrame);
+    while (submit.getBoundingClientRect().bottom < y) await frame();
+    const begin = performance.now();
+    while (submit.contains(document.elementFromPoint(x, y)) && performance.now() - begin < 400) await frame();
+    return !submit.contains(document.elementFromPoint(x, y));
+  }, spot);
+  askToRun('Tables');
+  expect(await isKeptOff).toBe(true);
+  await page.waitForTimeout(600);
+  await page.mouse.down();
+  await page.mouse.up();
+  await vi.waitFor(() => expect(answers()).toMatchObject([{ answers: [['Yes (Recommended)']] }]));
 });
 
 test('what is to be allowed stays in sight as long as its buttons, whatever else there is to tell', async () => {

@@ -18,6 +18,13 @@ test('the link leads to the card, where each change is confirmed, corrected or r
 
   await press('Normal');
   await shown('Background work on plans set to Normal.');
+  const saving = box.hold('config:update');
+  await press('Off');
+  await saving.arrived();
+  await press('Normal');
+  saving.end();
+  await shown('Background work on plans set to Normal.');
+  expect(box.state.config.backgroundWork?.level).toBe('normal');
   await page.getByText('Keep running when my plan is busy').click();
   await shown('Background work will keep running when your plan is busy.');
 

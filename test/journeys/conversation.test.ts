@@ -162,6 +162,31 @@ test('a busy agent is steered and stopped, and a waiting prompt comes back to be
   await text('They know.').waitFor();
 });
 
+test('a click that a turn overtakes neither sends half a message nor stops the agent', async () => {
+  const { box, page } = client;
+  await open('Landing page');
+  const session = box.core.session(box.state.projects[0]!.windows[1]!.opencodeSessionId!);
+  const work = () => box.agents.ask(session, 'Go on', [{ say: 'On it.' }, { hold: 'turn' }]);
+  const press = async (name: string, overtake: () => unknown, stop: 'attached' | 'detached') => {
+    const { x, y, width, height } = (await button(name).boundingBox())!;
+    await page.mouse.move(x - 200, y);
+    await page.mouse.move(x + width / 2, y + height / 2);
+    await overtake();
+    await button('Stop the running turn').waitFor({ state: stop });
+    const callsBefore = box.calls.length;
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.waitForTimeout(300);
+    return box.calls.slice(callsBefore).flatMap(({ channel }) => /prompt$|abort$/.exec(channel) ?? []);
+  };
+  work();
+  await field().fill('Half a sentence');
+  await button('Stop the running turn').waitFor();
+  expect(await press('Stop the running turn', () => box.release('turn'), 'detached')).toEqual([]);
+  expect(await press('Send message', work, 'attached')).toEqual(['prompt']);
+  box.release('turn');
+});
+
 test('what is sent while the line is down comes back to the composer, and goes out when the user sends it again', async () => {
   const { box, page } = client;
   await open('Newsletter');

@@ -40,6 +40,23 @@ test('sessions that are ready late get their prompts, and leave whoever writes e
   expect(await row('Landing page copy').getAttribute('aria-selected')).toBe('true');
 });
 
+test('a first prompt that fails unseen is told, with the way to its words', async () => {
+  const { box, page } = client;
+  const ready = box.hold('tmux:new-window');
+  box.fail('opencode:prompt', 'Your plan is used up.', 1);
+  await row('Refactor auth middleware').click();
+  await page.keyboard.press('Control+t');
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Write the runbook');
+  await page.keyboard.press('Enter');
+  await ready.arrived();
+  await row('Landing page copy').click();
+  ready.end();
+  const notice = page.getByRole('status').filter({ hasText: /“write.*”: .*Your plan is used up/ });
+  await notice.getByRole('button', { name: 'Show' }).click();
+  await expect.poll(() => promptField(page).inputValue()).toBe('Write the runbook');
+  await notice.waitFor({ state: 'detached' });
+});
+
 test('whoever leaves a draft or the inbox to write to an agent goes on writing there, and the draft keeps its words', async () => {
   const { box, page } = client;
   const prompt = page.getByRole('textbox', { name: 'Prompt' });

@@ -1,4 +1,4 @@
-import { renderHook } from '@testing-library/react';
+import { act, renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import { SessionStream } from '../stream/session-stream.ts';
@@ -18,6 +18,22 @@ test('a cache that went cold overnight was idle for its own lifetime, not for th
   stream.store.setState({ cachePayload });
   const { result } = renderHook(() => useContextFigures(stream, null));
   expect(result.current.staleCache).toEqual({ isStale: true, idleMs: 300_000, staleTokens: 48_000 });
+  vi.unstubAllGlobals();
+});
+
+test('after the machine has slept, a cache is cold', () => {
+  installFake({});
+  vi.useFakeTimers({ now: 0 });
+  const stream = new SessionStream(new TranscriptState('s'));
+  stream.store.setState({
+    cachePayload: { staleAt: 300_000, lastCompleted: 0, staleTokens: 1, ttlMs: 300_000 },
+  });
+  const { result } = renderHook(() => useContextFigures(stream, null));
+  expect(result.current.staleCache.isStale).toBe(false);
+  vi.setSystemTime(3_600_000);
+  act(() => void vi.advanceTimersByTime(10_000));
+  expect(result.current.staleCache.isStale).toBe(true);
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 

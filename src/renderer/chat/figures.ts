@@ -1,8 +1,8 @@
 /** What the header and the composer say of a session: its branch, its context, what it has saved. */
-import { useEffect, useState } from 'react';
+import { useSyncExternalStore } from 'react';
 import type { CachePayload, ProviderModel } from '../../shared/chat.ts';
 import { boxApi } from '../foundation/api.ts';
-import { nowMs } from '../foundation/clock.ts';
+import { AGE_TICK_MS, nowMs, subscribeTick } from '../foundation/clock.ts';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import { usePoll, useRead } from '../foundation/use-read.ts';
 import { contextModelLabel } from '../header/context.ts';
@@ -12,9 +12,8 @@ import { numOrNull } from '../rules/values.ts';
 import type { SessionStream } from '../stream/session-stream.ts';
 import { useLive } from '../stream/use-live.ts';
 
-/** A cache is called cold a moment after it went, so that the figure is never early. */
-const STALE_MARGIN_MS = 50;
 const BRANCH_POLL_MS = 5000;
+const followAge = (tell: () => void) => subscribeTick(AGE_TICK_MS, tell);
 
 export function useBranch(stream: SessionStream, folder: string, isActive: boolean): string | null {
   usePoll(isActive && folder ? folder : null, () => stream.refreshBranch(folder), BRANCH_POLL_MS);
@@ -23,16 +22,11 @@ export function useBranch(stream: SessionStream, folder: string, isActive: boole
 
 function useStaleCache(payload: CachePayload | null): StaleCache {
   const staleAt = payload?.staleAt ?? Number.POSITIVE_INFINITY;
-  const [now, setNow] = useState(nowMs);
-  useEffect(() => {
-    const wait = staleAt - nowMs();
-    if (wait === Number.POSITIVE_INFINITY) return;
-    const timer = setTimeout(() => setNow(nowMs()), wait > 0 ? wait + STALE_MARGIN_MS : 0);
-    return () => clearTimeout(timer);
-  }, [staleAt]);
+  // A timer until then would stand still while the machine sleeps.
+  const isStale = useSyncExternalStore(followAge, () => nowMs() >= staleAt);
   return {
-    isStale: now >= staleAt,
-    idleMs: payload?.lastCompleted ? Math.max(0, Math.min(now, staleAt) - payload.lastCompleted) : 0,
+    isStale,
+    idleMs: payload?.lastCompleted ? Math.max(0, staleAt - payload.lastCompleted) : 0,
     staleTokens: payload?.staleTokens ?? 0,
   };
 }

@@ -7,6 +7,7 @@ import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { holdWindow } from '../foundation/unsent.ts';
 import type { ChatParts } from './chat-parts.ts';
+import { dismissFailure } from './send/drafts.ts';
 import type { Sender } from './send/send.ts';
 
 /** Sent once: torn down before it was sent, the prompt is there for the next panel. */
@@ -105,6 +106,7 @@ export function useActivation(
   const [knowsAsked, setKnowsAsked] = useState(false);
   useEffect(() => {
     if (!isActive) return;
+    dismissFailure(stream.sessionId);
     const know = () => setKnowsAsked(true);
     void stream.showFirstSight().then(isShown => isShown && know());
     void Promise.all([stream.refreshPermissions(), stream.refreshQuestions()]).then(know);

@@ -155,6 +155,11 @@ export class ComposerController {
 
   setInput = (input: string): void => this.write(input, null);
 
+  /** Ends when it is known which command the text begins with, if any, or when the box can't tell. */
+  async knowCommands(text: string): Promise<void> {
+    if (text.startsWith('/')) await this.lookups.loadCommands(this.config.cwd);
+  }
+
   /** With the caret at the end, unless it is said where. */
   focusInput(caret?: number): void {
     const field = this.inputRef.current;

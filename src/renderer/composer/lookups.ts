@@ -19,14 +19,22 @@ const NOTHING_FOUND: Partial<Found> = { files: [], searching: false };
 export class Lookups {
   /** The folder whose commands are held or on their way. */
   private commandFolder: string | null = null;
+  private commandsAsked = Promise.resolve();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private searches = 0;
 
   constructor(private readonly show: (found: Partial<Found>) => void) {}
 
-  async loadCommands(folder: string): Promise<void> {
-    if (this.commandFolder === folder) return;
-    this.commandFolder = folder;
+  /** Ends when the box has answered, or can't. */
+  loadCommands(folder: string): Promise<void> {
+    if (this.commandFolder !== folder) {
+      this.commandFolder = folder;
+      this.commandsAsked = this.askCommands(folder);
+    }
+    return this.commandsAsked;
+  }
+
+  private async askCommands(folder: string): Promise<void> {
     const scope = folder ? ([{ directory: folder }] as const) : ([] as const);
     const commands = await boxApi()
       .opencodeCommands(...scope)

@@ -77,33 +77,35 @@ export function SendButtons({
   };
   const words = sendHeld ? 'Waiting…' : 'Run in background';
   return (
-    <AnimatePresence initial={false}>
-      {(!blank || sendHeld) && (
-        <Appearing key="send">
-          <FrameButton
-            {...look}
-            disabled={sendBusy && !sendHeld}
-            onClick={thenWrite(sendHeld ? () => onCancelHeldSend?.() : send)}
-          >
-            {sendHeld && <Spin />}
-            {background && <span className={styles.words}>{words}</span>}
-            {!sendHeld && !background && <Send size={14} className={styles.filled} />}
-          </FrameButton>
-        </Appearing>
-      )}
-      {running && (
-        <Appearing key="stop">
-          <FrameButton
-            tone="stop"
-            label="Stop the running turn"
-            title="Stop (Esc)"
-            onClick={thenWrite(abort)}
-          >
-            <i className={styles.square} />
-          </FrameButton>
-        </Appearing>
-      )}
-    </AnimatePresence>
+    <div className={styles.buttons}>
+      <AnimatePresence initial={false}>
+        {(!blank || sendHeld) && (
+          <Appearing key="send">
+            <FrameButton
+              {...look}
+              disabled={sendBusy && !sendHeld}
+              onClick={thenWrite(sendHeld ? () => onCancelHeldSend?.() : send)}
+            >
+              {sendHeld && <Spin />}
+              {background && <span className={styles.words}>{words}</span>}
+              {!sendHeld && !background && <Send size={14} className={styles.filled} />}
+            </FrameButton>
+          </Appearing>
+        )}
+        {running && (
+          <Appearing key="stop">
+            <FrameButton
+              tone="stop"
+              label="Stop the running turn"
+              title="Stop (Esc)"
+              onClick={thenWrite(abort)}
+            >
+              <i className={styles.square} />
+            </FrameButton>
+          </Appearing>
+        )}
+      </AnimatePresence>
+    </div>
   );
 }
 

@@ -37,7 +37,9 @@ export function useWriting<T>(place: string, untouched: T): Writing<T> {
 }
 
 export const isAnythingWritten = (): boolean =>
-  Object.values(useTexts.getState()).some(text => text !== undefined);
+  Object.values(useTexts.getState()).some(
+    text => text !== undefined && !(Array.isArray(text) && text.length === 0),
+  );
 
 /** For an object that sends a text whether or not its view is there. Undefined where nothing was written. */
 export const writtenAt = <T>(place: string): T | undefined => useTexts.getState()[place] as T | undefined;

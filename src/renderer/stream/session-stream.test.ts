@@ -292,7 +292,7 @@ test('questions: a plan survives the read, a frame wins over an older reply, a f
   frame('questions', { questions: asks });
   await reading;
   expect(stream.fields.questions).toEqual(asks);
-  expect(await stream.rejectPendingQuestions()).toEqual({
+  expect(await stream.rejectQuestions(asks)).toEqual({
     ok: false,
     error: "Couldn't dismiss the pending question: no longer open",
   });

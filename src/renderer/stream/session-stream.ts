@@ -172,9 +172,16 @@ export class SessionStream {
     if (isNonEmptyText(branch) && folder === this.folder) this.store.setState({ branch });
   }
 
-  /** Dismisses what the agent asks in this session, on the box too. */
-  async rejectPendingQuestions(): Promise<{ ok: true } | { ok: false; error: string }> {
-    const own = this.fields.questions.filter(({ sessionID }) => sessionID === this.sessionId);
+  /** What the agent asks in this session itself. */
+  get ownQuestions(): LiveFields['questions'] {
+    return this.fields.questions.filter(({ sessionID }) => sessionID === this.sessionId);
+  }
+
+  /** Dismisses these, on the box too, unless they have been answered meanwhile. */
+  async rejectQuestions(
+    asked: LiveFields['questions'],
+  ): Promise<{ ok: true } | { ok: false; error: string }> {
+    const own = this.ownQuestions.filter(({ id }) => asked.some(each => each.id === id));
     if (own.length === 0) return { ok: true };
     const results = await Promise.allSettled(
       own.map(
@@ -187,7 +194,7 @@ export class SessionStream {
     if (failure) {
       return { ok: false, error: `Couldn't dismiss the pending question: ${messageOf(failure.reason)}` };
     }
-    useStore.getState().setChatAttention(this.sessionId, null);
+    if (this.ownQuestions.length === 0) useStore.getState().setChatAttention(this.sessionId, null);
     return { ok: true };
   }
 

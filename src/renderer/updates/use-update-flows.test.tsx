@@ -5,6 +5,7 @@ import { writingAt } from '../composer/writing.ts';
 import { setWindowApi } from '../foundation/api.ts';
 import { initialFields } from '../foundation/store/initial.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { keepWriting } from '../foundation/writing.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { useUpdateFlows } from './use-update-flows.ts';
 
@@ -69,6 +70,8 @@ test.each([
   ['the box first', ['land', 'downloaded']],
   ['the download first', ['downloaded', 'land']],
 ] as const)('update all restarts the app last, once: %s', async (_, [first, second]) => {
+  // The last comment of a review has gone.
+  keepWriting('review', []);
   const { flows, updateAll, ...events } = openFlows([DESKTOP, SERVER]);
   await updateAll();
   expect(api.autoUpdateDownload).toHaveBeenCalled();

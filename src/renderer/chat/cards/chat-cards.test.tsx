@@ -12,6 +12,7 @@ import { dropStrayPresses } from '../../foundation/kit/stray-presses.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import type { KindName } from '../kind.ts';
 import { ChatCards } from './chat-cards.tsx';
+import { RetryCard } from './notice-cards.tsx';
 import { PermissionCard } from './permission-card.tsx';
 
 afterEach(() => {
@@ -104,6 +105,11 @@ test('a session that is only watched asks nothing, and tells its errors', () => 
   expect(screen.queryByText('Allow once')).toBeNull();
   stream.setSendError('No room left');
   return screen.findByText('⚠ No room left');
+});
+
+test('of an endless error of a provider, which would freeze the window, only a part is drawn', () => {
+  const info = { attempt: 1, next: 0, message: 'A'.repeat(300_000) };
+  expect(render(<RetryCard info={info} />).container.textContent!.length).toBeLessThan(1000);
 });
 
 test('a double click answers once, wherever its second press lands', async () => {

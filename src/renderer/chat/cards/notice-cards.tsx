@@ -8,6 +8,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
 import { MarkdownBody } from '../../foundation/markdown/markdown.tsx';
+import { shortReason } from '../../rules/text.ts';
 import type { CompactionState, RetryInfo } from '../../stream/live-fields.ts';
 import styles from './notice-cards.module.css';
 
@@ -22,7 +23,7 @@ export function RetryCard({ info }: { info: RetryInfo }) {
         <span className={styles.sign}>↻</span> {headline || 'Retrying…'}
         {caption && <span className={styles.faint}> · {caption}</span>}
       </p>
-      {text && <p className={styles.text}>{text}</p>}
+      {text && <p className={styles.text}>{shortReason(text)}</p>}
       {link && (
         <Button tone="default" size="sm" onClick={() => void boxApi().openExternal(link)}>
           {action?.label || 'Open'}

@@ -7,6 +7,7 @@ import { boxApi } from '../../foundation/api.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { failureText } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
+import type { LiveFields } from '../../stream/live-fields.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { type Drafts, NOT_SENT } from './drafts.ts';
 import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
@@ -37,6 +38,8 @@ interface OnItsWay extends Pick<BusyPrompt, 'text'> {
   delivery: Delivery;
   media: PromptAttachment[];
   mentions: ResolvedMention[];
+  /** What the message answers in its own way. A question that comes later stays. */
+  asked: LiveFields['questions'];
 }
 
 export class BusySends {
@@ -57,14 +60,11 @@ export class BusySends {
   async sendWhileBusy({ text, draft, submitAttachments, delivery = 'steer' }: BusyPrompt): Promise<void> {
     const { composer, stream } = this.parts;
     const plan = planBusySend(text, composer.fields.commands);
+    if (plan.kind === 'refuse') return this.drafts.report(plan.message);
     const { sent, media } = splitSendableAttachments(submitAttachments);
     const { activeModel, currentModelName } = composer.model;
-    const refusal =
-      plan.kind === 'refuse' ? plan.message : unsupportedMediaText(activeModel, currentModelName, media);
-    if (plan.kind === 'refuse' || refusal) {
-      stream.setSendError(refusal);
-      return;
-    }
+    const refusal = unsupportedMediaText(activeModel, currentModelName, media);
+    if (refusal) return this.drafts.report(refusal);
     const isCommand = plan.kind === 'command';
     const mentions = isCommand ? [] : resolveAgentMentions(text, composer.fields.agentMentions);
     const id = isCommand ? LOCAL_PREFIX + mintMessageId() : mintMessageId();
@@ -74,14 +74,16 @@ export class BusySends {
     rememberPrompt(composer, text);
 
     const earlier = this.last;
-    const sending = earlier.then(() => this.send({ id, text, plan, delivery, media, mentions }, taken));
+    const asked = stream.ownQuestions;
+    const message = { id, text, plan, delivery, media, mentions, asked };
+    const sending = earlier.then(() => this.send(message, taken));
     this.last = sending;
     await sending;
   }
 
   private async send(message: OnItsWay, taken: Writing): Promise<void> {
     const { stream } = this.parts;
-    const dismissal = await stream.rejectPendingQuestions();
+    const dismissal = await stream.rejectQuestions(message.asked);
     if (!dismissal.ok) {
       this.pending.drop(message.id);
       const reason = dismissal.error || "Couldn't dismiss the pending question";

@@ -2,9 +2,11 @@
  * What the user sends leaves the composer at once, and comes back when it couldn't be sent. A line that breaks may
  * have carried it over before it broke: then it comes back only when the box doesn't have it.
  */
-import { appendBelow, joinWritings, type Writing } from '../../composer/writing.ts';
+import { appendBelow, joinWritings, NO_WRITING, type Writing } from '../../composer/writing.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
+import { resolveSessionOwner, windowAt } from '../../rules/place.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { type PendingMessage, shouldClearDraft } from './pending-rules.ts';
 import { searchBox, type Trace } from './unanswered.ts';
@@ -26,12 +28,26 @@ function textBelow(texts: readonly string[], input: string): string | null {
   return input.startsWith(top) ? input.slice(top.length) : null;
 }
 
+/** Tells what has failed in a chat that its user has left. */
+const toastOf = (sessionId: string): string => `failed in ${sessionId}`;
+
+export const dismissFailure = (sessionId: string): void =>
+  useStore.getState().dismissAppToast(toastOf(sessionId));
+
+function show(sessionId: string): void {
+  const { projects, setActive } = useStore.getState();
+  const owner = resolveSessionOwner(projects, sessionId);
+  if (owner) setActive(owner);
+}
+
 export class Drafts {
   /** The texts that have come back since the last send, in their order. */
   private returned: readonly string[] = [];
   /** What is to be done once the session shows a certain thing. */
   private readonly watches = new Set<{ isSo: () => boolean; act: () => void }>();
   private searches = 0;
+  /** The messages that the user has taken back from the box. */
+  private readonly takenBack = new Set<string>();
 
   constructor(private readonly parts: ChatParts) {}
 
@@ -60,20 +76,28 @@ export class Drafts {
 
   /** Above what the field holds, but below what came back before it. */
   giveBack(draft: Writing, error: string | null): void {
-    const { composer, stream } = this.parts;
+    const { composer } = this.parts;
     composer.leaveHistory();
     composer.changeWriting(held => {
       const rest = textBelow(this.returned, held.input);
       this.returned = [...(rest === null ? [] : this.returned), draft.input];
       return joinWritings({ ...draft, input: joined(this.returned) }, { ...held, input: rest ?? held.input });
     });
-    if (error) stream.setSendError(error);
+    if (error) this.report(error);
+  }
+
+  /** A message that waited on the box, with its words if they are wanted again: once, however often that was tried. */
+  takeBack(id: string, input: string | undefined): void {
+    if (this.takenBack.has(id)) return;
+    this.takenBack.add(id);
+    if (input) this.giveBack({ ...NO_WRITING, input }, null);
   }
 
   /** The call that carried the draft has failed. `row` stands for it while nobody knows whether it has arrived. */
   recover(draft: Writing, error: unknown, trace: Trace, row: PendingMessage): void {
     const { stream, transcript } = this.parts;
-    const hasArrived = () => trace(transcript.messages ?? [], stream.fields.inboxItems);
+    const hasArrived = () =>
+      this.takenBack.has(row.id) || trace(transcript.messages ?? [], stream.fields.inboxItems);
     if (hasArrived()) return;
     if (!isUnanswered(error)) {
       this.giveBack(draft, failureText(error, NOT_SENT));
@@ -84,7 +108,7 @@ export class Drafts {
     const found = searchBox(transcript.sessionId, trace, row, verdict => {
       this.searches -= 1;
       if (this.searches === 0) this.withdraw(MAY_HAVE_ARRIVED);
-      if (verdict === 'arrived') return transcript.scheduleRefetch();
+      if (verdict === 'arrived' || hasArrived()) return transcript.scheduleRefetch();
       this.giveBack(draft, null);
       this.complain(VERDICT_TEXT[verdict], hasArrived);
       this.watches.add({ isSo: hasArrived, act: () => this.takeOut(draft) });
@@ -95,13 +119,33 @@ export class Drafts {
   /** Says what has failed, until it turns out that only the box's answer was lost. */
   complain(error: string, isUntrue: () => boolean): void {
     if (isUntrue()) return;
-    this.parts.stream.setSendError(error);
+    this.report(error);
     this.watches.add({ isSo: isUntrue, act: () => this.withdraw(error) });
   }
 
+  /** Says what has failed, wherever its user is by now. */
+  report(error: string): void {
+    const { stream, transcript } = this.parts;
+    const { sessionId } = transcript;
+    stream.setSendError(error);
+    if (transcript.isActive) return;
+    const { projects, pushAppToast } = useStore.getState();
+    const owner = resolveSessionOwner(projects, sessionId);
+    if (!owner) return;
+    dismissFailure(sessionId);
+    pushAppToast({
+      id: toastOf(sessionId),
+      tone: 'error',
+      message: `“${windowAt(projects, owner)?.window.name}”: ${error}`,
+      actions: [{ label: 'Show', onClick: () => show(sessionId) }],
+    });
+  }
+
   private withdraw(error: string): void {
-    const { stream } = this.parts;
-    if (stream.fields.sendError === error) stream.setSendError(null);
+    const { stream, transcript } = this.parts;
+    if (stream.fields.sendError !== error) return;
+    stream.setSendError(null);
+    dismissFailure(transcript.sessionId);
   }
 
   /** It has turned up on the box after all. What the user has changed or sent again is theirs. */

@@ -1,7 +1,6 @@
 /** The messages that wait for a busy agent: those that the box lists, and those that are on their way to it. */
 import { createStore } from 'zustand/vanilla';
 import type { Delivery, InboxItem } from '../../../shared/chat.ts';
-import { NO_WRITING } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { boxCapability } from '../../foundation/capabilities.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -130,17 +129,14 @@ export class PendingMessages {
 
   private async withdraw(item: InboxItem, restore: boolean): Promise<void> {
     const { composer, transcript } = this.parts;
-    const giveBack = (input: string) => this.drafts.giveBack({ ...NO_WRITING, input }, null);
     const ask = async () => {
       const reply = await boxApi().opencodeInboxCancel({
         sessionId: transcript.sessionId,
         id: item.id,
         restore,
       });
-      if (reply.restoreText) {
-        giveBack(reply.restoreText);
-        composer.focusInput();
-      }
+      if (reply.outcome === 'cancelled') this.drafts.takeBack(item.id, reply.restoreText);
+      if (reply.restoreText) composer.focusInput();
       return reply;
     };
     const isAnswered = await this.act(item.id, ask, {
@@ -151,7 +147,7 @@ export class PendingMessages {
     if (isAnswered || !restore) return;
     // It was cancelled after all, unless it still waits or the agent has taken it.
     searchBox(transcript.sessionId, traceOfPrompt(item.id), null, verdict => {
-      if (verdict !== 'arrived') giveBack(item.text);
+      if (verdict !== 'arrived') this.drafts.takeBack(item.id, item.text);
     });
   }
 

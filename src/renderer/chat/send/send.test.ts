@@ -1,5 +1,6 @@
 /** What the user sends, on a real line to a box that works, refuses, or is cut off in the middle. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { tellAsks } from '../../../../test/box/agents/session.ts';
 import type { TestBox } from '../../../../test/box/box.ts';
 import type { Step } from '../../../../test/box/script.ts';
 import type { ChatSession } from '../../../../test/box/state.ts';
@@ -233,6 +234,30 @@ test('a prompt whose answer never comes holds up the next for a while only, and 
   vi.useRealTimers();
 });
 
+test('a message that waits behind a slow one dismisses only what was asked before it', async () => {
+  await startTurn();
+  const ask = (id: string) => {
+    const request = { id, requestId: id, sessionID: session.id, questions: [] };
+    session.questions.push({
+      request,
+      answer: () => {
+        session.questions = session.questions.filter(each => each.request !== request);
+      },
+    });
+    tellAsks(box.core, session);
+    return vi.waitFor(() => expect(stream.fields.questions.map(question => question.id)).toContain(id));
+  };
+  const slow = box.hold('opencode:prompt');
+  const first = write('One');
+  await slow.arrived();
+  await ask('before');
+  const second = write('Two');
+  await ask('after');
+  slow.end();
+  await Promise.all([first, second]);
+  expect(session.questions.map(({ request }) => request.id)).toEqual(['after']);
+});
+
 test('the newest waiting message comes back to be edited, also when the answer to that is lost', async () => {
   await startTurn();
   await write('Use the ledger');
@@ -250,6 +275,30 @@ test('the newest waiting message comes back to be edited, also when the answer t
   composer.setInput('And');
   await vi.waitFor(() => expect(waiting()).toEqual([]));
   await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger\n\nAnd'));
+});
+
+test('a waiting message comes back once, though the first try for it and its own call break', async () => {
+  await startTurn();
+  let breakOff = () => {};
+  const stop = box.intercept('opencode:prompt', async (_, answer) => {
+    await answer();
+    return new Promise(resolve => {
+      breakOff = () => resolve(null);
+    });
+  });
+  const sending = write('Use the ledger');
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
+  stop();
+  box.fail('opencode:inbox-cancel', 'network', 1);
+  sender.pending.editLast();
+  await vi.waitFor(() => expect(stream.fields.sendError).not.toBeNull());
+  sender.pending.editLast();
+  await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
+  breakOff();
+  await sending;
+  // As long as the box is asked what has become of them.
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  expect(composer.fields.input).toBe('Use the ledger');
 });
 
 test('a waiting message that comes back takes nothing from what the user is writing', async () => {
@@ -275,10 +324,8 @@ test('an agent that has stopped is not said to go on, though the answer to that 
 test.each([
   ['/review focus on tests', { command: 'review', arguments: 'focus on tests' }],
   ['/nothing here', null],
-])('%s goes where it belongs', async (text, command) => {
+])('%s goes where it belongs, though the box has yet to tell its commands', async (text, command) => {
   box.script([{ say: 'Done.' }]);
-  composer.setInput('/');
-  await vi.waitFor(() => expect(composer.fields.commands).not.toBeNull());
   await write(text);
   const call = await box.waitForCall(command ? 'opencode:run-command' : 'opencode:prompt');
   expect(call.args[0]).toMatchObject(command ?? { text });

@@ -6,7 +6,7 @@ import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { createChange } from '../../foundation/change.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
-import { backgroundRequested } from '../../rules/commands.ts';
+import { backgroundRequested, splitSlashText } from '../../rules/commands.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
 import { OPTIMISTIC_USER_PREFIX } from '../../stream/entry-motion.ts';
@@ -30,9 +30,10 @@ import {
   promptText,
   rememberPrompt,
   traceOf,
+  traceOfPrompt,
   unsupportedMediaText,
 } from './prompt.ts';
-import { untilTaken } from './unanswered.ts';
+import { holdUp, untilTaken } from './unanswered.ts';
 
 interface SendFields {
   /** A command for the background is on its way. */
@@ -71,8 +72,8 @@ export class Sender {
   readonly drafts: Drafts;
   private readonly busy: BusySends;
   private readonly routing: AutoRouting;
-  /** Ends the wait for Auto's model, while there is one. */
-  private stopRouting = () => {};
+  /** Keeps back a prompt that hasn't gone out yet. */
+  private stopSettling = () => {};
 
   constructor(private readonly parts: ChatParts) {
     this.actions = new SessionActions(parts, this.ownRow.notify);
@@ -97,16 +98,12 @@ export class Sender {
 
   /** Arguments that are left out are taken from the composer. */
   submit = async (typed?: string, attached?: ComposerAttachment[], delivery?: Delivery): Promise<void> => {
-    const { composer, stream } = this.parts;
+    const { composer, stream, transcript } = this.parts;
     const { input, slash, background, commands, attachments } = composer.fields;
     const submitAttachments = attached ?? attachments;
-    if (isMissing(this.parts.transcript.sessionId)) {
-      stream.setSendError(NOT_OPEN);
-      return;
-    }
+    if (isMissing(transcript.sessionId)) return this.drafts.report(NOT_OPEN);
     if (submitAttachments.some(({ status }) => status === 'uploading')) {
-      stream.setSendError('Wait for attachments to finish uploading.');
-      return;
+      return this.drafts.report('Wait for attachments to finish uploading.');
     }
     const text = promptText(typed ?? input, submitAttachments);
     if (!text) return;
@@ -125,10 +122,7 @@ export class Sender {
     const refusal = lacksPlanAgent(composer)
       ? PLAN_AGENT_UNKNOWN
       : unsupportedMediaText(activeModel, currentModelName, media);
-    if (refusal) {
-      stream.setSendError(refusal);
-      return;
-    }
+    if (refusal) return this.drafts.report(refusal);
     const { available, on, agent } = composer.plan;
     const prompt: Prompt = { text, plan, media, agent: available && on ? agent : undefined };
     return isForBackground ? this.runInBackground(prompt, draft, sent) : this.sendIdle(prompt, draft, sent);
@@ -136,14 +130,14 @@ export class Sender {
 
   abort = async (): Promise<void> => {
     const { stream, transcript } = this.parts;
-    this.stopRouting();
+    this.stopSettling();
     try {
       await boxApi().opencodeAbort(transcript.sessionId);
     } catch (error) {
       const message = failureText(error, "Couldn't stop the agent");
       this.drafts.complain(message, () => !stream.fields.running);
     }
-    const dismissal = await stream.rejectPendingQuestions();
+    const dismissal = await stream.rejectQuestions(stream.ownQuestions);
     if (!dismissal.ok) console.warn('[abort] pending question cleanup failed:', dismissal.error);
   };
 
@@ -199,7 +193,7 @@ export class Sender {
       });
       this.drafts.take(draft, sent);
     } catch (error) {
-      stream.setSendError(isUnanswered(error) ? MAY_HAVE_STARTED : failureText(error));
+      this.drafts.report(isUnanswered(error) ? MAY_HAVE_STARTED : failureText(error));
     } finally {
       this.store.setState({ sendBusy: false });
     }
@@ -208,10 +202,10 @@ export class Sender {
   private async sendIdle(prompt: Prompt, draft: string, sent: ComposerAttachment[]): Promise<void> {
     const { composer, stream, transcript } = this.parts;
     const { sessionId } = transcript;
-    const { text, plan, media, agent } = prompt;
+    const { text, media, agent } = prompt;
     const now = Date.now();
-    const id = plan.kind === 'command' ? OPTIMISTIC_USER_PREFIX + now : mintMessageId();
-    const trace = traceOf(this.parts, id, plan);
+    const id = mintMessageId();
+    let trace = traceOfPrompt(id);
     const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
     rememberPrompt(composer, text);
     const taken = this.drafts.take(draft, sent);
@@ -221,11 +215,14 @@ export class Sender {
     if (todos && allTodosTerminal(todos)) stream.store.setState({ todosDismissed: true });
     const endSend = stream.beginSend();
     this.ownRow.notify();
-    const row = buildOptimisticUserMessage({ id, sessionId, text, attachments: media, now });
+    // The box gives a command an id of its own, and may have yet to tell which commands there are.
+    const rowId = splitSlashText(text) ? OPTIMISTIC_USER_PREFIX + now : id;
+    const row = buildOptimisticUserMessage({ id: rowId, sessionId, text, attachments: media, now });
     transcript.setMessages(held => [...held, row]);
 
     try {
-      const model = await this.modelFor(prompt);
+      const [model, plan] = await this.settle(prompt);
+      trace = traceOf(this.parts, id, plan);
       const endIdleSend = this.pending.beginIdleSend(plan.kind === 'command' ? null : id);
       const sending =
         plan.kind === 'command'
@@ -260,16 +257,22 @@ export class Sender {
     }
   }
 
-  private async modelFor({ media, agent }: Prompt): Promise<ModelSelection | undefined> {
-    const { choice, modelOverride } = this.parts.composer.model.fields;
-    if (choice.kind !== 'auto') return modelOverride ?? undefined;
+  /** What is to be learnt before a prompt can go out: the model on Auto, and whether it is a command. */
+  private async settle({ text, media, agent }: Prompt): Promise<[ModelSelection | undefined, PromptPlan]> {
+    const { composer } = this.parts;
+    const { choice, modelOverride } = composer.model.fields;
     const stopped = new Promise<never>((_, reject) => {
-      this.stopRouting = () => reject(new Stopped());
+      this.stopSettling = () => reject(new Stopped());
     });
-    const routing = Promise.race([this.routing.route(media, agent), stopped]);
+    const settled = Promise.all([
+      choice.kind === 'auto' ? this.routing.route(media, agent) : modelOverride,
+      holdUp(composer.knowCommands(text)),
+    ]);
+    const settling = Promise.race([settled, stopped]);
     // What the user sends meanwhile must not overtake this.
-    this.busy.waitFor(routing);
-    return (await routing) ?? undefined;
+    this.busy.waitFor(settling);
+    const [model] = await settling;
+    return [model ?? undefined, planPrompt(text, composer.fields.commands)];
   }
 }
 

@@ -55,13 +55,13 @@ export async function untilTaken(sessionId: string, trace: Trace, call: Promise<
   return Promise.race([call.then(() => true), isSeen]).finally(() => clearInterval(looking));
 }
 
-/** Waits for an earlier send, but not for ever. */
-export function holdUp(earlier: Promise<unknown>): Promise<unknown> {
+/** Waits for an earlier send, or for what a send has to know, but not for ever. */
+export function holdUp(awaited: Promise<unknown>): Promise<unknown> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const isLate = new Promise(resolve => {
     timer = setTimeout(resolve, HOLD_UP_MS);
   });
-  return Promise.race([earlier, isLate]).finally(() => clearTimeout(timer));
+  return Promise.race([awaited, isLate]).finally(() => clearTimeout(timer));
 }
 
 /**

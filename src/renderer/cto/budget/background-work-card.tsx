@@ -38,15 +38,25 @@ export function BackgroundWorkCard() {
   const [pending, setPending] = useState<Patch>({});
   /** What is typed as the cap outlasts a failed reading, which takes the field away. */
   const [typed, setTyped] = useState<string | null>(null);
-  const save = useAction(null, async (patch: Patch) => {
-    setNotice(null);
-    setPending(patch);
-    const outcome = await saveBudget(patch, budget);
+  const wanted = useRef<Patch | null>(null);
+  const { run, busy } = useAction(null, async () => {
+    let outcome: Notice | null = null;
+    // What is chosen while another choice is being saved has its turn after that.
+    for (let patch = wanted.current; patch; patch = wanted.current) {
+      wanted.current = null;
+      outcome = await saveBudget(patch, budget);
+    }
     setNotice(outcome);
     setPending({});
     // So that it is told even when the card has gone meanwhile.
-    if (outcome.tone === 'error') throw new Error(outcome.text);
+    if (outcome?.tone === 'error') throw new Error(outcome.text);
   });
+  const save = (patch: Patch) => {
+    wanted.current = patch;
+    setNotice(null);
+    setPending(patch);
+    return run();
+  };
 
   const frame = useRef<HTMLDivElement>(null);
   const heading = useRef<HTMLHeadingElement>(null);
@@ -80,11 +90,6 @@ export function BackgroundWorkCard() {
             it; it never touches what you run yourself.
           </p>
         )}
-        {notice && (
-          <p role={notice.tone === 'ok' ? 'status' : 'alert'} className={styles[notice.tone]}>
-            {notice.text}
-          </p>
-        )}
         {state.kind === 'error' && (
           <div className={styles.between}>
             <ErrorLine message={BUDGET_UNREAD + state.message} />
@@ -100,14 +105,18 @@ export function BackgroundWorkCard() {
           </p>
         )}
       </div>
-      {status && showLevelControl(status) && (
-        <LevelBlock status={status} saving={save.busy} onSave={save.run} />
-      )}
+      {status && showLevelControl(status) && <LevelBlock status={status} saving={busy} onSave={save} />}
       {status && showCapControl(status) && (
-        <CapForm status={status} saving={save.busy} onSave={save.run} typed={typed} onType={setTyped} />
+        <CapForm status={status} saving={busy} onSave={save} typed={typed} onType={setTyped} />
       )}
-      {(rows.length > 0 || hasControls) && (
+      {(rows.length > 0 || hasControls || notice) && (
         <div className={styles.lines}>
+          {/* Above the controls it would move them from under the pointer. */}
+          {notice && (
+            <p role={notice.tone === 'ok' ? 'status' : 'alert'} className={styles[notice.tone]}>
+              {notice.text}
+            </p>
+          )}
           {rows.map(({ id, tone, text }, index) => (
             <p key={`${id}-${index}`} className={styles[tone]}>
               {text}

@@ -57,12 +57,19 @@ test.each([
   ['rows', 100, 'abcd', 'a'],
   ['rows', 400, 'abcd', 'acd'],
   ['rows', 400, 'aaaa', 'aaa'],
+  ['namesakes', 100, 'ab', 'a'],
+  ['namesakes', 400, 'abcd', 'abcd'],
   ['chips', 100, 'abcd', 'abcd'],
   ['chips', 100, 'az', 'a'],
 ])('clicks in one spot among %s, %i ms apart, that meet %s act on %s', (kind, gap, met, meant) => {
   let acted = '';
   const button = (name: string) => (
-    <Button key={name} tone="default" onClick={() => (acted += name)}>
+    <Button
+      key={name}
+      tone="default"
+      ariaLabel={kind === 'namesakes' ? 'Mark read' : undefined}
+      onClick={() => (acted += name)}
+    >
       {name}
     </Button>
   );
@@ -70,9 +77,13 @@ test.each([
   render(button('z'));
   for (const [at, name] of [...met].entries()) {
     const [target, detail] = [screen.getByText(name), Math.min(at + 1, 3)];
-    const press = createEvent.mouseDown(target, { detail });
-    fireEvent(target, Object.defineProperty(press, 'timeStamp', { value: at * gap }));
-    fireEvent.click(target, { detail });
+    for (const [name, held] of [
+      ['mouseDown', 0],
+      ['click', 80],
+    ] as const) {
+      const event = createEvent[name](target, { detail });
+      fireEvent(target, Object.defineProperty(event, 'timeStamp', { value: at * gap + held }));
+    }
   }
   expect(acted).toBe(meant);
 });

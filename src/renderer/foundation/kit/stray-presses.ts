@@ -13,11 +13,26 @@ const UNREAD_MS = 500;
 /** When something has come or moved that must be read before it is pressed. */
 const changedAt = new WeakMap<Element, number>();
 
+/** Where the pointer rests, as its user has last moved, pressed or scrolled there. */
+let spot: MouseEvent | null = null;
+/** What was kept unpressed there, and the cards that the pointer was moved to. */
+let known: Element[] = [];
+
+function liesAt(element: Element, { clientX, clientY }: MouseEvent): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return left <= clientX && clientX <= right && top <= clientY && clientY <= bottom;
+}
+
 /** Until somebody can have read what it asks, a click or a key was meant for what stood in its place. */
 export function keepUnpressed(element: Element | null): void {
-  if (element) changedAt.set(element, performance.now());
+  if (!element) return;
+  changedAt.set(element, performance.now());
   // No style's animation: those stand still for whoever wants less motion.
-  element?.animate?.({ pointerEvents: ['none', 'none'] }, UNREAD_MS);
+  element.animate?.({ pointerEvents: ['none', 'none'] }, UNREAD_MS);
+  // When that ends, the browser tells of the element as if it had only then come under the pointer.
+  setTimeout(() => {
+    if (spot && liesAt(element, spot)) known.push(element);
+  }, UNREAD_MS - 50);
 }
 
 /** For what asks for leave, or would be hard to undo. */
@@ -44,7 +59,7 @@ export const TREMOR = 4;
 const takesRepeats = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('[data-presses-repeat]') !== null;
 
-/** The browser counts clicks half a second apart as one gesture. From the third on, those of this pace are meant. */
+/** The browser counts clicks half a second apart as one gesture. With such pauses they may be meant one by one. */
 const STEADY_MS = 250;
 let isSteady = false;
 
@@ -80,6 +95,13 @@ function mayRepeat({ key, target, shiftKey }: KeyboardEvent, first: KeyboardEven
   return key === ' ' || (key === 'Enter' && target.matches('textarea') && shiftKey === first.shiftKey);
 }
 
+/** What a press at this element is meant for. */
+function aimAt(target: Element) {
+  const control = target.closest(CONTROL);
+  const words = control && (control.getAttribute('aria-label') || control.textContent);
+  return { control, words, repeats: takesRepeats(target) };
+}
+
 /** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
 function keepNumber({ target }: WheelEvent): void {
   if (!(target instanceof HTMLInputElement) || target.type !== 'number' || target.readOnly) return;
@@ -100,45 +122,65 @@ export function dropStrayPresses(): () => void {
   // The next press may go to an input method, and only its repeats come here.
   const onKeyUp = ({ key }: KeyboardEvent) => firstPresses.delete(key);
 
-  let pressed: Element | null = null;
-  let pressedRepeats = false;
+  [spot, known] = [null, []];
+  let pressed: ReturnType<typeof aimAt> = { control: null, words: null, repeats: false };
   let pressedAt = 0;
+  let releasedAt = 0;
   let isStray = false;
-  /** Where the pointer has pressed, unless its user has moved or scrolled since. */
-  let spot: MouseEvent | null = null;
-  /** When another control than the pressed one has come there. */
+  /** When a control has come to where the pointer rests. */
   let cameAt = Number.NEGATIVE_INFINITY;
   const isAtSpot = ({ clientX, clientY }: MouseEvent) =>
     spot !== null && Math.hypot(clientX - spot.clientX, clientY - spot.clientY) <= TREMOR;
+  const onMove = (event: MouseEvent) => {
+    if (!isAtSpot(event)) [spot, known] = [event, known.filter(each => liesAt(each, event))];
+  };
   // The browser also tells of what comes under a pointer that rests.
   const onMouseOver = (event: MouseEvent) => {
-    // Whoever comes back has seen where to.
-    if (!isAtSpot(event)) spot = null;
-    const control = (event.target as Element).closest(CONTROL);
-    const isOther = control !== null && control !== pressed && !control.closest('[data-read-first]');
-    if (isOther && spot) cameAt = event.timeStamp;
+    const target = event.target as Element;
+    // Whoever moves or scrolls sees where to.
+    const hasCome = isAtSpot(event) && spot?.type !== 'wheel';
+    onMove(event);
+    const card = target.closest('[data-read-first]');
+    const control = target.closest(CONTROL);
+    if (card) {
+      if (known.includes(card)) return;
+      if (hasCome) keepUnpressed(card);
+      else known.push(card);
+    } else if (
+      hasCome &&
+      control &&
+      control !== pressed.control &&
+      !known.some(each => each.contains(control))
+    )
+      cameAt = event.timeStamp;
   };
   const onWheel = (event: WheelEvent) => {
-    spot = null;
+    spot = event;
     keepNumber(event);
   };
   const onMouseDown = (event: MouseEvent) => {
+    const { detail, timeStamp: now } = event;
     const target = event.target as Element;
-    const hasJustCome = isAtSpot(event) && event.timeStamp - cameAt < UNREAD_MS;
+    const aim = aimAt(target);
+    const hasStayed = spot?.type === 'mousedown' && isAtSpot(event);
     // The control that was pressed there before is known.
-    const isUnread = hasJustCome && !pressed?.contains(target);
+    const isUnread = hasStayed && now - cameAt < UNREAD_MS && !pressed.control?.contains(target);
     spot = event;
-    isSteady = event.detail > 2 && event.timeStamp - pressedAt >= STEADY_MS;
-    pressedAt = event.timeStamp;
-    if (!isEcho(event)) [pressed, pressedRepeats] = [target.closest(CONTROL), takesRepeats(target)];
+    // From the third on, or when a list that moves up brings the same words there again.
+    const isNamesake = aim.control !== pressed.control && aim.words === pressed.words;
+    isSteady = (detail > 2 && now - pressedAt >= STEADY_MS) || (isNamesake && now - releasedAt >= STEADY_MS);
+    pressedAt = now;
+    if (!isEcho(event)) pressed = aim;
+    const isElsewhere = pressed.control?.contains(target) === false;
     // Beneath the last of a row of chips lies something else.
-    isStray = pressed !== null && !pressed.contains(target) && !(pressedRepeats && takesRepeats(target));
-    isStray ||= isUnread && !isSteady && !takesRepeats(target);
+    isStray = isElsewhere && !(pressed.repeats && aim.repeats);
+    isStray ||= isUnread && !isSteady && !aim.repeats;
     if (isStray) drop(event);
   };
   const onClick = (event: MouseEvent) => {
     // One without a count comes from a key.
     if (event.detail === 0) return;
+    releasedAt = event.timeStamp;
     // A held button keeps its press, though it may ask for something else by the time it is let go.
     if (isStray || hasChangedSince(pressedAt, event.target as Element)) drop(event);
   };
@@ -147,6 +189,7 @@ export function dropStrayPresses(): () => void {
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
+  window.addEventListener('mousemove', onMove, options);
   window.addEventListener('mouseover', onMouseOver, options);
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('click', onClick, options);

@@ -14,13 +14,15 @@ export interface ScrollMetrics {
 const distanceFromTail = ({ scrollTop, scrollHeight, clientHeight }: ScrollMetrics): number =>
   scrollHeight - scrollTop - clientHeight;
 
+export const isAtTail = (metrics: ScrollMetrics): boolean => distanceFromTail(metrics) <= FOLLOW_THRESHOLD_PX;
+
 /** Undefined leaves the decision as it is. */
 export function classifyFollowOnScroll(
   metrics: ScrollMetrics,
   previousTop: number,
   userIntends: boolean,
 ): boolean | undefined {
-  if (distanceFromTail(metrics) <= FOLLOW_THRESHOLD_PX) return true;
+  if (isAtTail(metrics)) return true;
   return userIntends && metrics.scrollTop < previousTop ? false : undefined;
 }
 

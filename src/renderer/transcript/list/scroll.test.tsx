@@ -20,6 +20,13 @@ const size = (sizes: object) => {
     Object.defineProperty(scroller, name, { value, configurable: true });
   }
 };
+/** Something is pressed, and the transcript grows. */
+const pressAndGrow = (attributes: string) => () => {
+  scroller.innerHTML = `<button ${attributes}></button>`;
+  fireEvent.click(scroller.firstElementChild!);
+  size({ scrollHeight: 1300 });
+  scroll.keepToTail();
+};
 const scrollTo = (top: number) => {
   scroller.scrollTop = top;
   fireEvent.scroll(scroller);
@@ -72,6 +79,8 @@ test.each([
     },
     true,
   ],
+  ['a row that is opened', pressAndGrow('aria-expanded="false"'), false],
+  ['a row that is closed while the agent writes', pressAndGrow('aria-expanded="true"'), true],
   [
     'an arrow in an answer',
     () => fireEvent.keyDown(scroller.appendChild(document.createElement('textarea')), { key: 'ArrowUp' }),

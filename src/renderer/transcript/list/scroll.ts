@@ -9,6 +9,7 @@ import {
   createUserScrollIntent,
   FOLLOW_THRESHOLD_PX,
   hasUserScrollIntent,
+  isAtTail,
   releaseUserScrollIntent,
   scrollElementToTail,
 } from './follow.ts';
@@ -20,6 +21,11 @@ const SMOOTH_ROWS = 100;
 
 /** So long after a key or the wheel the browser may take to scroll. */
 const LATE_SCROLL_MS = 250;
+
+/** So long after a press what it opens may take to grow. */
+const OPENING_MS = 500;
+/** A line that opens by a press without being a button says so itself. */
+const OPENER = '[aria-expanded="false"], [data-opens]';
 
 const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
 
@@ -48,6 +54,8 @@ export class TranscriptScroll {
   private listeners: AbortController | undefined;
   /** It scrolls to a row. At the start that may be so close to the tail that it would count as being there. */
   private isJumping = false;
+  /** When somebody has opened something in a row. */
+  private openedAt = Number.NEGATIVE_INFINITY;
 
   get isFollowing(): boolean {
     return this.store.getState().isFollowing;
@@ -59,6 +67,7 @@ export class TranscriptScroll {
 
   toTail = (): void => {
     this.isJumping = false;
+    this.openedAt = Number.NEGATIVE_INFINITY;
     this.follow(true);
     this.keepToTail();
   };
@@ -66,11 +75,16 @@ export class TranscriptScroll {
   /** Once more with the next frame, when rows that have just come into view are measured. */
   keepToTail = (): void => {
     if (!this.isFollowing) return;
-    scrollElementToTail(this.scroller);
-    requestAnimationFrame(() => {
-      if (this.isFollowing) scrollElementToTail(this.scroller);
-    });
+    this.stayAtTail();
+    requestAnimationFrame(() => this.stayAtTail());
   };
+
+  private stayAtTail(): void {
+    if (!this.isFollowing || !this.scroller) return;
+    // What somebody opens stays where they have pressed.
+    if (performance.now() - this.openedAt < OPENING_MS) this.follow(isAtTail(this.scroller));
+    else scrollElementToTail(this.scroller);
+  }
 
   /** `index` counts the rows from 0. */
   toRow(index: number): void {
@@ -119,6 +133,13 @@ export class TranscriptScroll {
         intent.pointerScrolled = false;
       },
       options,
+    );
+    scroller.addEventListener(
+      'click',
+      ({ target }) => {
+        if ((target as Element).closest(OPENER)) this.openedAt = performance.now();
+      },
+      { ...options, capture: true },
     );
     // Tab may come from the composer, and the browser scrolls to where it leads.
     scroller.addEventListener(

@@ -57,7 +57,8 @@ export function ToolCard({
     </>
   );
   // A link can't lie in a button, so with one the whole line takes the click, and the chevron's goes there too.
-  const line = argPath && onToggle ? { onClick: onToggle } : undefined;
+  const line =
+    argPath && onToggle ? { onClick: onToggle, 'data-opens': expanded ? undefined : '' } : undefined;
   const chevron = argPath
     ? {
         label: 'Show details',
