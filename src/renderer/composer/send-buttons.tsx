@@ -78,6 +78,7 @@ export function SendButtons({
   const words = sendHeld ? 'Waiting…' : 'Run in background';
   return (
     <div className={styles.buttons}>
+      {running && <Send size={14} className={styles.place} />}
       <AnimatePresence initial={false}>
         {(!blank || sendHeld) && (
           <Appearing key="send">
