@@ -1,6 +1,7 @@
 /** `npm run box`: a box to try the client with, and keys to play its misfortunes by hand. */
 import { emitKeypressEvents } from 'node:readline';
 import { parseArgs } from 'node:util';
+import type { CtoSettings } from '../../src/shared/cto-details.ts';
 import { fireDue } from './agents/routine-runs.ts';
 import { CUES } from './agents/unscripted.ts';
 import { type Fixture, startBox, type TestBox } from './box.ts';
@@ -113,6 +114,15 @@ if (process.stdin.isTTY) {
 
 // With a key the composers offer their microphone.
 box.state.config.groqApiKey ??= 'simulated';
+
+// Its CTO is at work and plans for the night, so the settings have to say that.
+const ctoSettings: CtoSettings = {
+  ctoEnabled: true,
+  ctoTier: 'high',
+  ctoOvernight: true,
+  ctoAutonomyThreshold: 0.7,
+};
+Object.assign(box.state.config, ctoSettings);
 
 // Not in the fixtures, since tests find their sessions by name.
 box.state.config.autoRenameSessions = true;

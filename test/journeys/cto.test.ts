@@ -63,8 +63,19 @@ test('everything that waits is answered, until nothing needs the user', async ()
   box.fail('POST /api/cto/verdict', 'the plan was cancelled', 1);
   await press('Run the plan');
   await see("Couldn't apply “Run the plan”: the plan was cancelled");
-  const options = ['Run the plan', 'Start a job', 'Record the decision', 'Queue for tonight', 'Turn it on'];
-  for (const label of options) {
+  // What comes under a pointer that rests where it has pressed can be pressed once it can have been read.
+  const { x, y } = (await button('Start a job').boundingBox())!;
+  const spot = [x + 10, y + 10] as const;
+  const underPointer = () =>
+    page.evaluate(at => document.elementFromPoint(...at)?.closest('button')?.textContent, spot);
+  await page.mouse.move(...spot);
+  for (const label of ['Start a job', 'Record the decision']) {
+    await expect.poll(underPointer).toBe(label);
+    await page.mouse.down();
+    await page.mouse.up();
+    await button(label).waitFor({ state: 'detached' });
+  }
+  for (const label of ['Run the plan', 'Queue for tonight', 'Turn it on']) {
     await press(label);
     if (label === 'Turn it on') {
       await see('"autoRenameSessions": true');

@@ -92,6 +92,8 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
   await press('Next →');
   await press('Connect');
   await answer('paste your API key', 'sk-test');
+  // Its agents are at work.
+  await press('Restart now');
   await page.getByText('not connected').waitFor({ state: 'detached' });
   await expectAccessible(page);
   await press('Start using Brelo');

@@ -81,6 +81,23 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   expect(await page.locator('[data-closing]').count()).toBe(0);
   await button('Cancel').click();
 
+  // Of an edit that was given up only the words are left, and what another device has changed since stays.
+  const size = page.getByLabel('Context size (tokens)');
+  await button('Edit Everyday').click();
+  await size.fill('5');
+  await page.getByRole('textbox', { name: 'Description', exact: true }).fill('Quick');
+  await page.keyboard.press('Escape');
+  await size.waitFor({ state: 'detached' });
+  box.state.models.find(({ name }) => name === 'Everyday')!.name = 'Workhorse';
+  box.push({ kind: 'models.updated', payload: {} });
+  await button('Edit Workhorse').click();
+  await shown('You wrote these words earlier');
+  await button('Save').click();
+  await size.waitFor({ state: 'detached' });
+  expect(box.calls.findLast(({ channel }) => channel === 'models:set-override')?.args).toMatchObject([
+    { fields: { name: 'Workhorse', description: 'Quick', context: '400000' } },
+  ]);
+
   await button(/Opus 4.7\s*auto/).click();
   await page.getByLabel('Search summary models').fill('sonnet');
   await page.getByRole('option', { name: /Sonnet/ }).waitFor();

@@ -88,6 +88,8 @@ test('a long conversation shows its end after every turn', async () => {
     // Until the list has measured what was opened, and would have lost its rows.
     await page.waitForTimeout(500);
     expect(await page.locator('[data-message-id]').count(), `rows after turn ${turn}`).toBeGreaterThan(0);
+    // Whoever opens something stays with it.
+    await page.getByRole('button', { name: 'Jump to latest' }).click({ timeout: 5000 });
   }
 });
 

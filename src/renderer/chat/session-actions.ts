@@ -58,7 +58,10 @@ export class SessionActions {
       if (!this.place) return;
       const land = beginLanding();
       const fork = await forkSession(this.sessionId, this.place, this.cwd);
-      if (seedText === undefined) return;
+      if (seedText === undefined) {
+        useStore.getState().pushAppToast({ message: 'Session forked. The copy is in the sidebar.' });
+        return;
+      }
       useStore.getState().setSeedPrompt(fork.sessionId, seedText);
       if (fork.place) land(fork.place);
     });

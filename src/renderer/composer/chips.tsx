@@ -28,6 +28,8 @@ export const PlanChip = ({ plan, onToggle }: PlanChipProps) =>
 
 export interface SessionToolbarProps {
   scheduleCount?: number;
+  /** By its button's label. */
+  openPanel?: string | null;
   /** A panel that the host doesn't have gets no button. */
   onSchedules?: () => void;
   onSecrets?: () => void;
@@ -36,6 +38,7 @@ export interface SessionToolbarProps {
 
 export const SessionToolbar = ({
   scheduleCount = 0,
+  openPanel,
   onSchedules,
   onSecrets,
   onWebhooks,
@@ -46,6 +49,7 @@ export const SessionToolbar = ({
         label="schedules"
         title="View / cancel scheduled tasks"
         icon={<Clock />}
+        ariaExpanded={openPanel === 'schedules'}
         onClick={onSchedules}
       />
     )}
@@ -55,6 +59,7 @@ export const SessionToolbar = ({
         label="secrets"
         title="Manage secrets the agent can use (values never enter the chat)"
         icon={<KeyRound />}
+        ariaExpanded={openPanel === 'secrets'}
         onClick={onSecrets}
       />
     )}
@@ -63,6 +68,7 @@ export const SessionToolbar = ({
         label="webhooks"
         title="View / revoke inbound webhooks (external events that wake this session)"
         icon={<Webhook />}
+        ariaExpanded={openPanel === 'webhooks'}
         onClick={onWebhooks}
       />
     )}

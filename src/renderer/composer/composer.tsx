@@ -62,6 +62,7 @@ export const Composer = memo(function Composer({
   trustTrailing,
   voice,
   scheduleCount,
+  openPanel,
   onSchedules,
   onSecrets,
   onWebhooks,
@@ -110,7 +111,7 @@ export const Composer = memo(function Composer({
               <>
                 <PlanUsage composer={composer} />
                 {!!optSavingPct && optSavingPct > 0 && <Saving pct={optSavingPct} />}
-                <SessionToolbar {...{ scheduleCount, onSchedules, onSecrets, onWebhooks }} />
+                <SessionToolbar {...{ scheduleCount, openPanel, onSchedules, onSecrets, onWebhooks }} />
               </>
             )
           }

@@ -44,6 +44,15 @@ test('what the box refuses gives way to what stood there, and what another devic
   await vi.waitFor(() => expect(model.fields.modelOverride).toEqual(opus));
 });
 
+test('on an older box, which keeps no choice, a model that is picked after Auto stands', async () => {
+  writeSessionAuto('s', true);
+  const model = begin({ kind: 'auto' });
+  vi.stubGlobal('api', { modelPrefsSet, modelPrefsGet: async () => ({ sessions: {} }) });
+  model.selectModel(sonnet);
+  await new Promise(resolve => setTimeout(resolve));
+  expect(model.fields.modelOverride).toEqual(sonnet);
+});
+
 test('a model whose provider is disconnected comes back with it', () => {
   const model = begin({ kind: 'model', model: opus });
   const listed = ({ providerID, modelID }: typeof opus) => ({ providerID, id: modelID, name: modelID });

@@ -9,6 +9,7 @@ import type { RoutedNotice } from '../models/model-picker.tsx';
 import {
   keepSessionChoice,
   readSessionChoice,
+  selectionIn,
   useSessionModelChoice,
   writeSessionAuto,
 } from '../models/session-choice.ts';
@@ -146,7 +147,7 @@ export class ModelChoice {
     if (!isKept) writeSessionAuto(this.sessionId, before.kind === 'auto');
     const told = readSessionChoice(this.sessionId);
     // An older box keeps none, and the choice is this composer's alone.
-    if (isKept && isEqual(told, before)) return;
+    if (isKept && !isEqual(told, choice) && isEqual(selectionIn(told), selectionIn(before))) return;
     this.untold = null;
     this.follow(told, this.boxDefault);
     this.heed(modelCatalog().models);

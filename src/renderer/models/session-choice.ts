@@ -58,7 +58,8 @@ export const readSessionAuto = (sessionId: string): boolean => readText(sessionA
 export const writeSessionAuto = (sessionId: string, on: boolean): void =>
   writeText(sessionAutoKey(sessionId), on ? '1' : null);
 
-const selectionIn = (choice: SessionModelChoice): ModelSelection | null =>
+/** What the box keeps of it. */
+export const selectionIn = (choice: SessionModelChoice): ModelSelection | null =>
   choice.kind === 'model' ? choice.model : null;
 
 async function sendChoice(sessionId: string, choice: SessionModelChoice): Promise<void> {

@@ -4,7 +4,6 @@ import {
   Bug,
   CalendarClock,
   ChartLine,
-  History,
   type LucideIcon,
   Package,
   Shield,
@@ -201,12 +200,4 @@ export const Notice = ({ icon: Icon, children }: { icon?: LucideIcon; children: 
       <p>{children}</p>
     </Callout>
   </div>
-);
-
-/** Where a dialog opens with what was written in an earlier one. */
-export const OldWords = ({ onStartAfresh }: { onStartAfresh: () => void }) => (
-  <Notice icon={History}>
-    You wrote these words earlier and haven't saved them.{' '}
-    <TextLink onClick={onStartAfresh}>Start afresh</TextLink>
-  </Notice>
 );

@@ -1,4 +1,4 @@
-/** The sidebar's rows: in which order sessions stand, what a row's dot says. */
+/** The sidebar's rows: in which order sessions stand, and in which state. */
 import type {
   AttentionKind,
   Project,

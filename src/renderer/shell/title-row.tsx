@@ -26,6 +26,7 @@ export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRo
   const activeProjectName = useStore(state => state.activeProjectName);
   const project = active?.project.tmuxSession ?? activeProjectName;
   const connection = useStore(state => state.connectionState);
+  const boxRefuses = useStore(state => state.boxRefuses);
   const boxStale = useStore(state => state.boxStale);
   return (
     <header className={classes(styles.row, isDraft && styles.bare)} {...PANE}>
@@ -41,7 +42,7 @@ export function TitleRow({ active, isDraft, lineIsDown, mode, setMode }: TitleRo
           )}
         </span>
       )}
-      {lineIsDown && (
+      {lineIsDown && !boxRefuses && (
         <span className={styles.state} title={describe(connection)}>
           · {describe(connection)}
         </span>

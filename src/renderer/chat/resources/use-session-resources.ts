@@ -169,7 +169,7 @@ export function useSessionResources(sessionId: string, isActive: boolean) {
 
   return useMemo(() => {
     const { closePanel, ...toggles } = controls;
-    const toolbar = { ...toggles, scheduleCount: schedules.entries?.length ?? 0 };
+    const toolbar = { ...toggles, openPanel, scheduleCount: schedules.entries?.length ?? 0 };
     return { sessionId, opened, openPanel, closePanel, schedules, secrets, secretKeyHint, webhooks, toolbar };
   }, [sessionId, opened, openPanel, controls, schedules, secrets, secretKeyHint, webhooks]);
 }

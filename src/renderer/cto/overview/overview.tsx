@@ -8,6 +8,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
 import { failureText } from '../../rules/failures.ts';
+import { recordOf } from '../../rules/values.ts';
 import { ChangeBudgetLink } from '../budget/budget-link.tsx';
 import { thriftyBannerText } from '../budget/status-rows.ts';
 import { useBackgroundStatus } from '../budget/use-background-status.ts';
@@ -48,7 +49,8 @@ export function Overview(props: OverviewProps) {
   const { olderBox, busy, cards } = props.data;
   const column = useRef<HTMLDivElement>(null);
   // A card or a banner that comes or goes moves the buttons of all others beneath the pointer.
-  const order = [props.state?.dot, ...cards.map(({ id }) => id)].join('\n');
+  const { active, stopped } = recordOf(props.state?.backfill);
+  const order = [props.state?.dot, active, stopped, ...cards.map(({ id }) => id)].join('\n');
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useLayoutEffect(() => keepUnpressed(column.current), [order]);
   const bar = (

@@ -19,16 +19,16 @@ export function useList<Reply>(
   isInSight: boolean,
   ask: (api: InstalledApi) => Promise<Reply> | undefined,
 ) {
-  const [isOld, setOld] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
   const read = async () => {
     try {
       const answer = (await ask(installedApi())) ?? null;
-      setOld(false);
+      setFailure(null);
       return answer;
     } catch (error) {
-      setOld(isOlderBox(error));
+      setFailure(messageOf(error));
       // A line that is down has its own banner, and these reads go on by themselves.
-      if (!isOlderBox(error) && !isUnanswered(error))
+      if (!isOlderBox(error) && !isUnanswered(error) && messageOf(error) !== failure)
         tellFailure(failureText(error, `Couldn't refresh ${label}`));
       throw error;
     }
@@ -36,7 +36,7 @@ export function useList<Reply>(
   return useRead(label, read, {
     steady: true,
     settleMs: SETTLE_MS,
-    everyMs: isOld ? undefined : POLL_MS,
+    everyMs: isOlderBox(failure) ? undefined : POLL_MS,
     rests: !isInSight,
     changes: (api, changed) => [api.onCtoState?.(changed)],
   });

@@ -2,6 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import type { CtoState } from '../../../shared/box-services.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { useOverview } from './use-overview.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -32,4 +33,16 @@ test('a dashboard that stays in front follows what the box tells nobody, and res
   rerender({ isInSight: true });
   await pass(0);
   expect(finished).toHaveBeenCalledTimes(3);
+});
+
+test('a read that goes on failing is told once', async () => {
+  installFake({
+    ctoDigestGet: () => Promise.reject(new Error('disk full')),
+    ctoCardsGet: async () => ({ cards: [] }),
+    ctoFinishedGet: async () => ({ items: [] }),
+  });
+  const told = vi.spyOn(useStore.getState(), 'pushAppToast');
+  const { result } = renderHook(() => useOverview(null, true));
+  await act(() => vi.advanceTimersByTimeAsync(200_000));
+  expect([told.mock.calls.length, result.current.loadError]).toEqual([1, 'disk full']);
 });

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { LINK_BTN } from './buttons.tsx';
 import { classes } from './classes.ts';
 import styles from './notes.module.css';
 
@@ -11,6 +12,16 @@ interface CalloutProps {
 
 export const Callout = ({ tone, size = 'md', children }: CalloutProps) => (
   <div className={classes(styles.callout, styles[tone], size === 'note' && styles.note)}>{children}</div>
+);
+
+/** Where a dialog opens with what was written in an earlier one. */
+export const OldWords = ({ onStartAfresh }: { onStartAfresh: () => void }) => (
+  <Callout tone="info" size="note">
+    You wrote these words earlier and haven't saved them.{' '}
+    <button type="button" className={LINK_BTN} onClick={onStartAfresh}>
+      Start afresh
+    </button>
+  </Callout>
 );
 
 export const UPDATE_BOX_NOTE_TEXT = 'Update your box to use this';

@@ -74,7 +74,8 @@ export function isSomebodyInMidText(wordsCount = true): boolean {
   if (performance.now() - lastKeyAt < PAUSE_MS) return true;
   const field = document.activeElement!;
   const text = 'value' in field ? String(field.value) : (field.textContent ?? '');
-  return wordsCount && text.trim() !== '';
+  // Those that stand there since an earlier window are nobody's sentence.
+  return wordsCount && lastWrittenAt > Number.NEGATIVE_INFINITY && text.trim() !== '';
 }
 
 /** Fits a ref. */

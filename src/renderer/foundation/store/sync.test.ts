@@ -348,7 +348,7 @@ test('a setting that is changed just after a pairing leads nowhere else', () => 
 
 test.each<[string, (number | null)[]]>([
   ['tells it too', [6]],
-  ['is older', [5, 6]],
+  ['is older', [5]],
   ['is lost', [null, 6]],
 ])(
   'a change that comes before the first list keeps nothing of it away when the answer %s',
@@ -369,6 +369,19 @@ test.each<[string, (number | null)[]]>([
     expect(store()).toMatchObject({ theme: 'dark', syncSeq: 6, projects: [{ tmuxSession: 'app' }] });
   },
 );
+
+test('what went by between two questions comes with the second answer, which a change has overtaken', async () => {
+  store().applySyncPayload(payload(1, { config: { theme: 'light' }, projects: [project('app 0')] }));
+  const answers: ((answer: SyncPayload) => void)[] = [];
+  install({ syncSnapshot: () => new Promise(answer => answers.push(answer)) });
+  const questions = [store().refresh(), store().refresh()];
+  answers[0]!(payload(1, {}));
+  await questions[0];
+  store().applySyncPayload(payload(4, { config: { theme: 'dark' } }));
+  answers[1]!(payload(3, { config: { theme: 'light' }, projects: [project('web 0')] }));
+  await questions[1];
+  expect(store()).toMatchObject({ theme: 'dark', syncSeq: 4, projects: [{ tmuxSession: 'web' }] });
+});
 
 test('refresh asks for what came after the held cursor, and without a box for the host configuration', async () => {
   const syncSnapshot = vi.fn(async () => payload(9, { projects: [project('app 0')] }));

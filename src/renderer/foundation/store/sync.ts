@@ -1,4 +1,5 @@
 import type { AppConfig } from '../../../shared/config.ts';
+import type { SyncPayload } from '../../../shared/workspace.ts';
 import { isFiniteNum, isObj } from '../../rules/values.ts';
 import { boxApi, installedApi } from '../api.ts';
 import { tellBoxLeft } from '../box-left.ts';
@@ -47,9 +48,12 @@ export const createSync: Slice<
   let isSavedList = false;
   /**
    * Where the last answer ended, from the next question to its answer. A change that the box tells meanwhile brings
-   * nothing of what came before it, so the cursor must not stay there.
+   * nothing of what came before it, so the next question must not begin there.
    */
   let missedSince: Pick<StoreFields, 'syncSeq' | 'syncGen'> | null = null;
+  let questions = 0;
+  /** At which number this run of the box has told each part. */
+  let toldAt: Record<string, number> = {};
 
   /** The box sends its configuration only when that has changed since the snapshot. */
   async function readCredentials(): Promise<void> {
@@ -61,6 +65,31 @@ export const createSync: Slice<
     get().applyConfig({ groqApiKey, openaiApiKey, ...get().boxConfig });
   }
 
+  function take({ gen, seq, changed }: SyncPayload): void {
+    // Such a cursor would bar every payload after it.
+    if (typeof gen !== 'string' || !isFiniteNum(seq)) throw new Error("The box's answer makes no sense.");
+    const { syncGen, syncSeq } = get();
+    const isSameRun = gen === syncGen;
+    if (!isSameRun) toldAt = {};
+    // A change may have overtaken an answer. What that has told stands, and the rest of the answer counts.
+    const isNews = ([part]: [string, unknown]) => !(toldAt[part]! >= seq);
+    const news: typeof changed = Object.fromEntries(Object.entries(changed).filter(isNews));
+    for (const part of Object.keys(news)) toldAt[part] = seq;
+    noteReceived(news);
+    if (isObj(news.config)) {
+      get().applyConfig(mergeLocalPairing(news.config));
+      lacksCredentials = news.config === restoredConfig();
+    }
+    if (news.projects) get().applyProjects(news.projects);
+    isSavedList = news.config === restoredConfig();
+    set({
+      syncGen: gen,
+      syncSeq: isSameRun ? Math.max(seq, syncSeq ?? seq) : seq,
+      ...('stale' in news && { boxStale: Boolean(news.stale) }),
+    });
+    schedulePersist(() => ({ ...get(), ...missedSince }));
+  }
+
   return {
     async refresh() {
       const asked = pairing;
@@ -68,18 +97,15 @@ export const createSync: Slice<
         const { syncSeq, syncGen } = get();
         missedSince ??= { syncSeq, syncGen };
         const since = missedSince;
+        questions += 1;
+        const question = questions;
         const payload = await boxApi().syncSnapshot({
           ...(since.syncSeq !== null && { sinceSeq: since.syncSeq }),
           ...(since.syncGen !== null && { sinceGen: since.syncGen }),
         });
         if (asked !== pairing) return;
-        const held = get();
-        const isMoved = payload.gen === held.syncGen && held.syncSeq !== syncSeq;
-        // Older than a change that has come meanwhile: the next answer has both.
-        if (isMoved && payload.seq < (held.syncSeq ?? 0)) return held.refresh();
-        missedSince = null;
-        set(since);
-        get().applySyncPayload(payload);
+        take(payload);
+        if (question === questions) missedSince = null;
         // One that fails is made up for by the next refresh.
         if (lacksCredentials) readCredentials().catch(() => {});
       } else {
@@ -94,23 +120,10 @@ export const createSync: Slice<
       set({ syncGen: null, syncSeq: null, projects: [], status: {}, loaded: false });
     },
 
-    applySyncPayload({ gen, seq, changed }) {
-      // Such a cursor would bar every payload after it.
-      if (typeof gen !== 'string' || !isFiniteNum(seq)) throw new Error("The box's answer makes no sense.");
+    applySyncPayload(payload) {
       const { syncGen, syncSeq } = get();
-      if (gen === syncGen && (syncSeq === null || seq <= syncSeq)) {
-        isSavedList = false;
-        return;
-      }
-      noteReceived(changed);
-      if (isObj(changed.config)) {
-        get().applyConfig(mergeLocalPairing(changed.config));
-        lacksCredentials = changed.config === restoredConfig();
-      }
-      if (changed.projects) get().applyProjects(changed.projects);
-      isSavedList = changed.config === restoredConfig();
-      set({ syncGen: gen, syncSeq: seq, ...('stale' in changed && { boxStale: Boolean(changed.stale) }) });
-      schedulePersist(() => ({ ...get(), ...missedSince }));
+      if (payload.gen !== syncGen || syncSeq === null || payload.seq > syncSeq) take(payload);
+      else isSavedList = false;
     },
 
     applyPairing({ serverUrl, boxId, boxToken }) {

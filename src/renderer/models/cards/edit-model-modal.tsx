@@ -4,7 +4,7 @@ import type { ModelOverride, ModelsTableRow } from '../../../shared/models.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
-import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { ErrorLine, OldWords } from '../../foundation/kit/notes.tsx';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { textIn } from '../../rules/values.ts';
@@ -12,7 +12,12 @@ import styles from './cards.module.css';
 
 type Refusal = { message: string; field?: string };
 
+/** What of an edit outlasts its dialog. */
+type Words = Partial<Pick<ModelOverride, 'name' | 'description'>>;
+const NOTHING: Words = {};
+
 interface EditModelModalProps {
+  /** As the box last told of it. */
   row: ModelsTableRow;
   open: boolean;
   /** Null when it was saved. */
@@ -21,12 +26,15 @@ interface EditModelModalProps {
 }
 
 export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalProps) {
-  const writing = useWriting<ModelOverride>(`model ${row.key}`, {
+  const writing = useWriting(`model ${row.key}`, NOTHING);
+  const [foundWords] = useState(writing.isChanged);
+  const [context, setContext] = useState<string | null>(null);
+  const fields: ModelOverride = {
     name: textIn(row.editable?.name),
     description: textIn(row.editable?.description),
-    context: String(row.editable?.context ?? ''),
-  });
-  const fields = writing.value;
+    ...writing.value,
+    context: context ?? String(row.editable?.context ?? ''),
+  };
   const [saving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
   const name = useRef<HTMLInputElement>(null);
@@ -39,7 +47,9 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
   const bind = (field: keyof ModelOverride) => ({
     value: fields[field],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      writing.change({ ...fields, [field]: target.value }),
+      field === 'context'
+        ? setContext(target.value)
+        : writing.change({ ...writing.value, [field]: target.value }),
   });
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -47,7 +57,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
     setSaving(true);
     setRefusal(null);
     const refused = await onSave(fields);
-    if (!refused) writing.forget(fields);
+    if (!refused) writing.forget(writing.value);
     setRefusal(refused);
     setSaving(false);
   };
@@ -66,6 +76,7 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
           </div>
           <IconButton label="Close" icon={<X />} onClick={onCancel} />
         </div>
+        {foundWords && writing.isChanged && <OldWords onStartAfresh={() => writing.forget()} />}
         <Field label="Name" mono={false} inputRef={name} {...bind('name')} />
         <Field label="Description" mono={false} multiline {...bind('description')} />
         <Field

@@ -156,7 +156,7 @@ export function ModelsCard() {
       {edited && (
         <EditModelModal
           key={edited.opening}
-          row={edited.row}
+          row={rowsOf(table).find(({ key }) => key === edited.row.key) ?? edited.row}
           open={edited.open}
           onCancel={closeEditor}
           onSave={async fields => {

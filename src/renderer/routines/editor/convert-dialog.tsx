@@ -5,6 +5,7 @@ import type { RoutineAccess, RoutineFollowup } from '../../../shared/routines.ts
 import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { Field } from '../../foundation/kit/form.tsx';
+import { OldWords } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useWriting } from '../../foundation/writing.ts';
@@ -14,7 +15,6 @@ import { strOrNull, textIn } from '../../rules/values.ts';
 import { useBoxZone } from '../box-zone.ts';
 import { nextCronRun } from '../cron.ts';
 import { clockHM, weekdayOf } from '../dates.ts';
-import { OldWords } from '../pieces.tsx';
 import { cadenceText } from '../schedule-words.ts';
 import styles from './dialog.module.css';
 import {

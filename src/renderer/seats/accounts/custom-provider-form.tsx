@@ -89,8 +89,11 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
     if (!ending.done) throw ending.message === null ? new BoxLeftError() : new Error(ending.message);
     setSavedId(id);
     if (!(await isAnyTurnRunning())) await restart();
-    else if (isShown()) setRestartDue(true);
-    else putRestartOff();
+    else {
+      await onSaved();
+      if (isShown()) setRestartDue(true);
+      else putRestartOff();
+    }
     writing.forget();
     setApiKey('');
     setFound(null);
@@ -98,6 +101,7 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
   }
 
   async function restart() {
+    setRestartDue(false);
     setWork('restart');
     await restartChatEngine().catch(error => {
       putRestartOff();
@@ -107,10 +111,9 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
   }
 
   const answerRestart = useAction(null, async (mayEndTurns: boolean) => {
-    setRestartDue(false);
     if (mayEndTurns) return restart().finally(() => setWork(null));
+    setRestartDue(false);
     putRestartOff();
-    await onSaved();
   });
   const leave = useEffectEvent(() => restartDue && putRestartOff());
   useEffect(() => () => void leave(), []);

@@ -24,6 +24,7 @@ test.each([
 
 test.each([
   ['start', 'iters again. I tried the first three on ', '…again. I tried the first three on '],
+  ['start', ' on staging before Friday. Keep the old ', '…on staging before Friday. Keep the old '],
   ['start', 'Billing has to run from today, and on ', 'Billing has to run from today, and on '],
   ['start', 'fix the ', 'fix the '],
   [

@@ -214,8 +214,8 @@ const CUT_FROM = 30;
 
 export function withoutHalfWord(text: string, at: 'start' | 'end'): string {
   if (text.length < CUT_FROM) return text;
-  if (at === 'end') return /[\p{L}\p{N}]$/u.test(text) ? text.replace(/\s+\S*$/, '…') : text;
-  return /^[\p{Ll}\p{N}]/u.test(text) ? text.replace(/^\S*\s+/, '…') : text;
+  if (at === 'end') return /[\p{L}\p{N}] ?$/u.test(text) ? text.replace(/\s+\S*$/, '…') : text;
+  return /^ ?[\p{Ll}\p{N}]/u.test(text) ? text.replace(/^\S*\s+/, '…') : text;
 }
 
 interface HitRowProps {

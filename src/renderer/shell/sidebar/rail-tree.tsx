@@ -201,7 +201,7 @@ interface DraftsProps {
 }
 
 function Drafts({ project, children }: DraftsProps) {
-  const activeDraftId = useStore(state => state.activeDraftId);
+  const activeDraftId = useStore(state => (state.overlay ? null : state.activeDraftId));
   const drafts = useStore(
     useShallow(state => state.drafts.filter(draft => projectOf(draft, state.projects) === project)),
   );
@@ -209,11 +209,14 @@ function Drafts({ project, children }: DraftsProps) {
   return drafts.map(draft => <DraftRow key={draft.id} draft={draft} isActive={draft.id === activeDraftId} />);
 }
 
-/** The selected row's. While a new session is being written, or the chat in front isn't listed, there is none. */
+/**
+ * The selected row's. While a new session is being written, the CTO or the routines lie over the chat, or the chat in
+ * front isn't listed, there is none.
+ */
 const useActivePinId = (): string | null =>
-  useStore(({ activeDraftId, activeProjectName, activeWindowByProject, missingFront }) => {
+  useStore(({ activeDraftId, overlay, activeProjectName, activeWindowByProject, missingFront }) => {
     const window = activeWindowByProject[activeProjectName ?? ''];
-    return activeDraftId || missingFront || activeProjectName === null || window === undefined
+    return activeDraftId || overlay || missingFront || activeProjectName === null || window === undefined
       ? null
       : windowPinId({ project: activeProjectName, window });
   });

@@ -114,7 +114,10 @@ test('pins stand on top, jobs under their session, and what no window shows wher
   );
   act(() => void store().createDraft({ project: 'web' }));
   expect(rows()).toBe('logs app api build script docs web site new session');
-  expect(screen.getAllByRole('treeitem', { selected: true }).map(nameOf)).toEqual(['new session']);
+  const selected = () => screen.queryAllByRole('treeitem', { selected: true }).map(nameOf);
+  expect(selected()).toEqual(['new session']);
+  act(() => useStore.setState({ overlay: 'routines' }));
+  expect(selected()).toEqual([]);
 });
 
 describe('keyboard', () => {
