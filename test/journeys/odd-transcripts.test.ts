@@ -81,15 +81,18 @@ test('a long conversation shows its end after every turn', async () => {
   await page.getByText('It has begun.').waitFor();
   // The newest hundred messages show. These take the place of rows and make but one themselves.
   const quiet = Array.from({ length: 12 }, (): Step[] => [{ think: 'Hm.' }, read('b.ts')]);
+  const jump = page.getByRole('button', { name: 'Jump to latest' });
   for (let turn = 1; turn <= 6; turn++) {
     box.agents.ask(session, 'Go on', [...quiet.flat(), { say: `Turn ${turn} is over.` }]);
-    await page.getByText(`Turn ${turn} is over.`).waitFor({ timeout: 10_000 });
+    const end = page.getByText(`Turn ${turn} is over.`);
+    // Whoever has opened something stays with it.
+    await end.or(jump).first().waitFor({ timeout: 10_000 });
+    if (await jump.isVisible()) await jump.click();
+    await end.waitFor({ timeout: 10_000 });
     await closed().evaluateAll((all: HTMLElement[]) => all.at(-1)?.click());
     // Until the list has measured what was opened, and would have lost its rows.
     await page.waitForTimeout(500);
     expect(await page.locator('[data-message-id]').count(), `rows after turn ${turn}`).toBeGreaterThan(0);
-    // Whoever opens something stays with it.
-    await page.getByRole('button', { name: 'Jump to latest' }).click({ timeout: 5000 });
   }
 });
 

@@ -54,6 +54,8 @@ export class TranscriptScroll {
   private listeners: AbortController | undefined;
   /** It scrolls to a row. At the start that may be so close to the tail that it would count as being there. */
   private isJumping = false;
+  /** The row that it was last scrolled to, counted from 0, until its reader scrolls on. */
+  target: number | null = null;
   /** When somebody has opened something in a row. */
   private openedAt = Number.NEGATIVE_INFINITY;
 
@@ -67,6 +69,7 @@ export class TranscriptScroll {
 
   toTail = (): void => {
     this.isJumping = false;
+    this.target = null;
     this.openedAt = Number.NEGATIVE_INFINITY;
     this.follow(true);
     this.keepToTail();
@@ -90,6 +93,7 @@ export class TranscriptScroll {
   toRow(index: number): void {
     this.follow(false);
     this.isJumping = true;
+    this.target = index;
     const drawn = this.scroller?.querySelector<HTMLElement>('[data-index]')?.dataset.index;
     const isNear = Math.abs(Number(drawn) - index) <= SMOOTH_ROWS;
     const isStill = window.matchMedia('(prefers-reduced-motion: reduce)').matches;
@@ -117,6 +121,7 @@ export class TranscriptScroll {
     const onGesture = (event: Gesture) => {
       intent.lastInputAt = performance.now();
       this.isJumping = false;
+      this.target = null;
       const y = 'touches' in event ? (event.touches[0]?.clientY ?? touchY) : touchY;
       const isUpward = isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller);
       turnedAt = isUpward ? intent.lastInputAt : Number.NEGATIVE_INFINITY;
@@ -130,6 +135,7 @@ export class TranscriptScroll {
       'pointerdown',
       () => {
         intent.pointerDown = true;
+        this.target = null;
         intent.pointerScrolled = false;
       },
       options,

@@ -124,6 +124,15 @@ export function Transcript(props: TranscriptProps) {
   );
 }
 
+/** The list has lost its rows, and is drawn as if it were new. */
+interface Restart {
+  count: number;
+  /** The edition of its rows. */
+  of: number;
+  /** The row that its reader was on the way to. */
+  at: number | null;
+}
+
 /** Computes a value from its previous one, so that parts which didn't change can stay the same objects. */
 function useNext<Value>(next: (held: Value | null) => Value): Value {
   const held = useRef<Value>(null);
@@ -179,7 +188,10 @@ function TranscriptView({
     setLoadingEarlier(false);
   };
 
-  const [restarts, beginAnew] = useReducer((count: number) => count + 1, 0);
+  const [restart, beginAnew] = useReducer(
+    ({ count }: Restart): Restart => ({ count: count + 1, of: rows.edition, at: scroll.target }),
+    { count: 0, of: 0, at: null },
+  );
   const last = rows.messages.at(-1);
   const context: ListContext = {
     rows: rows.messages,
@@ -207,15 +219,16 @@ function TranscriptView({
     onDismissTodos,
     cards: children,
   };
-  const edition = `${rows.edition}.${restarts}`;
+  const edition = `${rows.edition}.${restart.count}`;
+  const resumesAt = restart.of === rows.edition ? restart.at : null;
   const isEmpty = rows.messages.length === 0;
   useEffect(() => {
     // Whatever was read before, a conversation that begins anew is read from its end.
     if (isEmpty) scroll.follow(true);
   }, [scroll, isEmpty]);
   useLayoutEffect(() => {
-    if (edition !== '0.0') scroll.toTail();
-  }, [scroll, edition]);
+    if (edition !== '0.0' && resumesAt === null) scroll.toTail();
+  }, [scroll, edition, resumesAt]);
   return (
     <div className={styles.transcript} onCopy={leaveNextBlock}>
       <ErrorBoundary data={[messages, todos, progress]}>
@@ -232,6 +245,7 @@ function TranscriptView({
             components={LIST}
             context={context}
             data={rows.messages}
+            {...(resumesAt !== null && { initialTopMostItemIndex: { index: resumesAt, align: 'center' } })}
             firstItemIndex={rows.firstIndex}
             alignToBottom
             increaseViewportBy={{ top: 600, bottom: 200 }}
