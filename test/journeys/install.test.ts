@@ -92,7 +92,7 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
   await press('Next →');
   await press('Connect');
   await answer('paste your API key', 'sk-test');
-  // Its agents are at work.
+  // Agents are at work on this box.
   await press('Restart now');
   await page.getByText('not connected').waitFor({ state: 'detached' });
   await expectAccessible(page);

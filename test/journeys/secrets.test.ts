@@ -46,9 +46,20 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
 
   try {
     await page.getByRole('treeitem', { name: 'Rotate database keys' }).click();
+    // A name that is taken isn't taken over unsaid, however late the list of them is.
+    const list = box.hold('secrets:list');
     await button('secrets').click();
-    // Asked for by name, also a second time, the value is typed into the form and not to the agent.
     const [sessionId] = (await box.waitForCall('secrets:list')).args;
+    await button('+ Add secret').click();
+    await page.keyboard.type('SMTP_PASSWORD');
+    await page.getByLabel('Value').fill('x');
+    await page.getByLabel('Value').press('Enter');
+    list.end();
+    await button('Replace').waitFor();
+    expect(held('SMTP_PASSWORD')).not.toContain('shared x');
+    await button('Cancel').click();
+
+    // Asked for by name, also a second time, the value is typed into the form and not to the agent.
     const askForSecret = async () => {
       await page.evaluate(detail => dispatchEvent(new CustomEvent('brelo-open-secrets', { detail })), {
         sessionId,
@@ -76,7 +87,7 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
     await button('Delete').click();
     await expect.poll(() => held('FROM_CHAT_2')).toEqual([]);
 
-    // A name that is taken isn't taken over unsaid.
+    // The same name elsewhere is another secret.
     await button('+ Add secret').click();
     await page.keyboard.type('SMTP_PASSWORD');
     await page.getByLabel('Value').fill('x');

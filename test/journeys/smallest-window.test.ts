@@ -102,8 +102,12 @@ test('what an agent sends leaves a new session its field', async () => {
   await page.getByText('AI sent you a file').waitFor();
   await page.keyboard.press('Control+t');
   const field = page.getByPlaceholder('Describe a task');
-  const { width } = (await field.boundingBox())!;
-  await field.click({ position: { x: width - 80, y: 40 } });
+  for (const sidebar of ['shown', 'hidden']) {
+    if (sidebar === 'hidden') await page.keyboard.press('Control+b');
+    const { width } = (await field.boundingBox())!;
+    await field.click({ position: { x: width - 80, y: 40 } });
+  }
+  await page.keyboard.press('Control+b');
   await button('Dismiss').click();
 });
 

@@ -7,6 +7,7 @@ import { claimPairing } from '../../main/pairing.ts';
 import { boxApi, installedApi } from '../foundation/api.ts';
 import { savedServer } from '../foundation/credentials.ts';
 import { pageStorage, replacePageStorage } from '../foundation/page-storage.ts';
+import { readSavedMode, writeSavedMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { httpApi } from './http-api.ts';
 import { claimBox, forgetBox, installHttpTransport } from './pairing.ts';
@@ -34,7 +35,10 @@ beforeAll(async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0.1);
   vi.stubGlobal('WebSocket', WebSocket);
   leadRequestsOn();
-  vi.stubGlobal('__breloPreload', { authClaim: (input: object) => claimPairing(input, persist) });
+  vi.stubGlobal('__breloPreload', {
+    authClaim: (input: object) => claimPairing(input, persist),
+    configGet: async () => persist.mock.lastCall?.[0] ?? {},
+  });
   [home, second] = await Promise.all([startBox({ crossOrigin: true }), startBox({ crossOrigin: true })]);
 });
 afterAll(async () => {
@@ -73,6 +77,15 @@ test('a lost line comes back by itself, and the store ends up equal to the box',
   await vi.waitFor(() => expect(useStore.getState().chatAutoAllow).toBe(true), 8000);
   expect(useStore.getState().connectionState).toEqual({ state: 'connected' });
   expect(useStore.getState().projects).toEqual(home.core.projects());
+});
+
+test('a box that is paired with again under a new address loses nothing', async () => {
+  const { projects } = useStore.getState();
+  writeSavedMode('s1', 'terminal');
+  const serverUrl = home.url.replace('127.0.0.1', 'localhost');
+  await claimBox({ boxId: '', code: home.pairing.newCode(), serverUrl });
+  expect(useStore.getState()).toMatchObject({ serverUrl, projects });
+  expect(readSavedMode('s1')).toBe('terminal');
 });
 
 test('pairing again reaches the host’s file, and nothing goes on at the old box', async () => {

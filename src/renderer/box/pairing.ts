@@ -52,6 +52,10 @@ export async function claimBox(input: {
 }): Promise<ClaimOutcome> {
   let serverUrl: string;
   let outcome: ClaimOutcome;
+  // The host forgets it with the claim.
+  const held = await getBreloPreload()
+    ?.configGet?.()
+    .catch(() => null);
   try {
     serverUrl = resolveSetupServerUrl(input);
     // The host keeps the pairing for the next start, so it claims whenever it is there.
@@ -60,22 +64,27 @@ export async function claimBox(input: {
   } catch {
     return networkFailure();
   }
-  if (outcome.ok) adoptPairing(serverUrl, outcome);
+  if (outcome.ok) adoptPairing(serverUrl, outcome, held?.boxId);
   return outcome;
 }
 
 /** The user stays with the pairing that there is, or with none. */
 export const cancelClaim = (): void => void getBreloPreload()?.authCancelClaim?.();
 
-/** The page takes over a pairing that was made, by a code or by the installer. */
+/**
+ * The page takes over a pairing that was made, by a code or by the installer. With the id of the box before it, which may
+ * be the same one under a new address.
+ */
 export function adoptPairing(
   serverUrl: string,
   { boxId, boxToken }: { boxId: string; boxToken: string },
+  heldBoxId?: string,
 ): void {
   const store = useStore.getState();
   const isOther = (held: string, next: string) => held !== '' && held !== next;
   // Nothing of another box may show beside this one's.
-  if (isOther(store.boxId, boxId) || isOther(savedServer(), serverUrl)) store.clearPairing();
+  if (boxId !== heldBoxId && (isOther(store.boxId, boxId) || isOther(savedServer(), serverUrl)))
+    store.clearPairing();
   store.applyPairing({ serverUrl, boxId, boxToken });
   installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
 }

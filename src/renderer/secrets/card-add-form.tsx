@@ -25,15 +25,16 @@ interface CardAddFormProps {
   onScope: (scope: SecretScope) => void;
   /** Fails with the words to show. */
   onSave: (input: SecretInput) => Promise<void>;
-  /** What the chat can use now. */
-  secrets: SecretMeta[];
+  /** What the chat can use now. Null until the box has told. */
+  listed: SecretMeta[] | null;
   reload: () => Promise<SecretMeta[] | null>;
   onClose: () => void;
 }
 
 /** A new secret from within a chat. For "this project" the box finds the project through the chat. */
 export function CardAddForm(props: CardAddFormProps) {
-  const { sessionId, asked, scope, onScope, onSave, secrets, reload, onClose } = props;
+  const { sessionId, asked, scope, onScope, onSave, listed, reload, onClose } = props;
+  const secrets = listed ?? [];
   const [key, setKey] = useState(asked);
   const [value, setValue] = useState('');
   const [hint, setHint] = useState('');
@@ -45,16 +46,21 @@ export function CardAddForm(props: CardAddFormProps) {
     else takeFocus(keyField.current);
   }, [asked]);
 
+  // A narrower secret of the same name may stand for it in a chat's list.
+  const isNamesake = (held: SecretMeta) => held.key === key && [held.scope, held.overrides].includes(scope);
   const save = useAction(
     null,
-    () =>
-      onSave({
+    async () => {
+      // Nobody has been warned of one that wasn't listed yet.
+      if (!listed && (await reload())?.some(isNamesake)) throw new Error('Nothing is saved yet.');
+      await onSave({
         key,
         value,
         scope,
         sessionID: scope === 'shared' ? null : sessionId,
         hint: hint.trim() || undefined,
-      }),
+      });
+    },
     {
       reload,
       isDone: (held: SecretMeta[]) =>
@@ -62,11 +68,8 @@ export function CardAddForm(props: CardAddFormProps) {
     },
   );
   const canSave = isValidSecretKey(key) && value !== '';
-  // A narrower secret of the same name may stand for it in a chat's list. One that is just being saved is its own.
-  const isTaken =
-    canSave &&
-    !save.busy &&
-    secrets.some(held => held.key === key && [held.scope, held.overrides].includes(scope));
+  // One that is just being saved is its own.
+  const isTaken = canSave && !save.busy && secrets.some(isNamesake);
   const submit = async () => {
     if (canSave && (await save.run())) onClose();
   };

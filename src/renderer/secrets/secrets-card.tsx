@@ -87,7 +87,7 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
           asked={adding.asked}
           scope={scope}
           onScope={setScope}
-          secrets={secrets ?? []}
+          listed={secrets}
           reload={reload}
           onSave={input => saveSecret(boxApi().secretsSet(input), input.value, SAVE_FAILED)}
           onClose={() => setAdding(held => (held === adding ? null : held))}

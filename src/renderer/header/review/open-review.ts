@@ -406,9 +406,15 @@ export class OpenReview {
     if (isLost || !ending.done) tell(hasPlace ? message : null);
     // The box refuses what another device has changed meanwhile.
     if (!isLost && !ending.done) void this.load(true);
+    if (ending.done) this.tellOthers();
     if (message && !(this.isSeen && hasPlace))
       useStore.getState().pushAppToast({ tone: 'error', message: `${whatFailed} ${message}` });
     return ending.done;
+  }
+
+  /** The same pull request may be open beside its chat and from the inbox. */
+  private tellOthers(): void {
+    for (const other of reviews.values()) if (other !== this && other.place === this.place) other.follow();
   }
 
   /** Asks for the diff until the box and the forge have answered. Null when there is none any more. */

@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { diffFile } from '../../../../test/box/forge-state.ts';
 import type { ForgeDiffResult } from '../../../shared/forge.ts';
@@ -110,6 +110,27 @@ test('what was pushed while the last look was on its way is not approved', async
   fireEvent.click(screen.getByText('Submit'));
   await screen.findByText(/^The pull request or your review has changed/);
   expect(forgeDraftSubmit).not.toHaveBeenCalled();
+});
+
+test('what is submitted from the inbox waits no longer beside the chat', async () => {
+  repositories += 1;
+  let reply: ForgeDiffResult = APPROVED;
+  setWindowApi({
+    forgeDiff: async () => reply,
+    forgeDraftSubmit: async () => {
+      reply = { ...APPROVED, draft: null };
+      return { ok: true };
+    },
+  } as never);
+  render(
+    <>
+      {pane(1)}
+      <ReviewPane target={{ repoKey: `acme/${repositories}`, number: 1 }} />
+    </>,
+  );
+  await waitFor(() => expect(screen.getAllByText('Submit')).toHaveLength(2));
+  fireEvent.click(screen.getAllByText('Submit')[1]!);
+  await waitFor(() => expect(screen.queryAllByText('Submit')).toEqual([]));
 });
 
 test('signs that turn the direction of reading are written out, in a line and in a file name', async () => {
