@@ -7,7 +7,7 @@ import type { BreloPreload } from '../shared/bridge.ts';
 import { desktopHttpClientSeed } from '../shared/transport.ts';
 import { forgetBox, installBridge, installHttpTransport } from './box/pairing.ts';
 import { getBreloPreload } from './foundation/bridge.ts';
-import { dropStoredToken } from './foundation/credentials.ts';
+import { dropStoredToken, savedServer } from './foundation/credentials.ts';
 import { keepFocus } from './foundation/kit/focus-keeper.ts';
 import { holdPresses } from './foundation/kit/held-presses.ts';
 import { stepThroughPanes } from './foundation/kit/panes.ts';
@@ -47,8 +47,8 @@ async function chooseDesktopTransport(bridge: Partial<BreloPreload>): Promise<vo
     const config = await bridge.configGet?.();
     applyTheme(themeOf(config?.theme));
     const seed = desktopHttpClientSeed(config);
-    // Whatever ended the pairing, what this page kept of the box ends with it.
-    if (!config?.serverUrl) forgetBox();
+    // Whatever ended the pairing, what this page kept of the box ends with it. An install may have made another one.
+    if (!config?.serverUrl || (seed && savedServer() !== seed.brelo_server)) forgetBox();
     keepDrafts();
     // The setup shows at once, and not after a look at an empty workspace.
     if (!seed) return useStore.getState().applyConfig(config ?? {});

@@ -134,7 +134,13 @@ test('a click reaches nothing that has only just come under the pointer', async 
   askToRun('Prices', 'npm test');
   const overtake = () => askToRun('Prices', 'npm test', 'rm -rf build');
   expect(await reachedAtOnce(button('Allow once'), 'rm -rf build', overtake)).toEqual([]);
-  await button('Allow once').click();
+  // A hand that comes slowly has read it on the way.
+  const allow = (await button('Allow once').boundingBox())!;
+  await page.mouse.move(allow.x + 20, allow.y + 90);
+  await page.waitForTimeout(600);
+  await page.mouse.move(allow.x + 20, allow.y + 10, { steps: 40 });
+  await page.mouse.down();
+  await page.mouse.up();
   await vi.waitFor(() => expect(answers()).toMatchObject([{ requestId: 'rm -rf build' }]));
 
   await button('Open the CTO overview').click();
@@ -153,7 +159,7 @@ test('a click reaches nothing that has only just come under the pointer', async 
   expect(digests.length).toBeLessThanOrEqual(meant);
 });
 
-test('a question that slides under a resting pointer takes no click at first, and then takes one', async () => {
+test('a question that slides back under a resting pointer takes no click at first, and then takes one', async () => {
   const { box, page } = client;
   await open('Tables');
   const options = ['Yes (Recommended)', 'No'].map(label => ({ label }));
@@ -161,11 +167,12 @@ test('a question that slides under a resting pointer takes no click at first, an
   await field().fill('Tidy up');
   await press('Enter');
   await button('Submit').waitFor();
-  askToRun('Tables', 'npm test');
-  const { x, y } = (await button('Allow once').boundingBox())!;
-  // "Submit" will be there.
-  const spot = [x + 30, y + 5] as const;
+  await page.waitForTimeout(600);
+  const { x, y } = (await button('Submit').boundingBox())!;
+  const spot = [x + 30, y + 10] as const;
   await page.mouse.move(...spot);
+  askToRun('Tables', 'npm test');
+  await button('Allow once').waitFor();
   await page.waitForTimeout(600);
   const isKeptOff = button('Submit').evaluate(async (submit, [x, y]) => {
     const frame = () => new Promise(requestAnimationFrame);

@@ -251,6 +251,11 @@ test('nothing that was written for one box reaches the next', async () => {
     agents.core.state.config.groqApiKey = 'key';
   }, speaking);
   const rules = page.getByLabel('CTO house rules');
+  const begun = box.hold('tmux:new-window');
+  await page.keyboard.press('Control+t');
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Old words, for a new session');
+  await page.keyboard.press('Enter');
+  await begun.arrived();
   await button('Open the CTO overview').click();
   await write('Old words, sent');
   await page.locator('[data-role=user]', { hasText: 'Old words, sent' }).waitFor();
@@ -277,6 +282,7 @@ test('nothing that was written for one box reaches the next', async () => {
   const next = await startBox({ fixture: workday });
   onTestFinished(() => next.stop());
   await pairByHand(page, next.url, next.pairingCode);
+  begun.end();
   await button('Open the CTO overview').click();
   await see('0 queued · 0 active');
   expect(await field.inputValue()).toBe('');
@@ -289,4 +295,5 @@ test('nothing that was written for one box reaches the next', async () => {
   await page.getByRole('switch', { name: 'Push digest to phone' }).click();
   await expect.poll(() => next.state.config.ctoDigestPush).toBe(true);
   expect(next.state.config.ctoHouseRules).toBeUndefined();
+  expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain('Old words');
 });

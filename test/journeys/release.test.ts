@@ -82,6 +82,7 @@ test.runIf(process.platform === 'linux')(
     await page.getByRole('dialog').getByText('1.6.0').first().waitFor();
     await page.keyboard.press('Escape');
     await page.getByRole('treeitem').first().waitFor();
+    await expect.poll(() => promptField(page).inputValue()).toBe('Half a sentence');
     expect(await page.evaluate(() => __breloPreload.clientVersion())).toEqual({ version: '1.6.0' });
     expect(await version()).toBe('1.6.0\n');
     expect(readdirSync(join(folder, 'share/brelo/versions'))).toEqual(['1.5.0', '1.6.0']);

@@ -121,6 +121,21 @@ test('a routine is made, tried, read, followed up and kept; a save that fails lo
   await promptField(page).fill('And on Android?');
   await page.keyboard.press('Enter');
   await text('Android is fine.').waitFor();
+
+  box.fail('opencode:prompt', 'Your plan is used up.', 1);
+  const unseen = box.hold('opencode:prompt');
+  await promptField(page).fill('And on iOS?');
+  await page.keyboard.press('Enter');
+  await unseen.arrived();
+  await page.getByRole('treeitem', { name: 'Deploy new billing service' }).click();
+  unseen.end();
+  const notice = text("A routine's run: Couldn't send the message: Your plan is used up.");
+  await notice.waitFor();
+  await button('Open Routines').click();
+  await section('Your routines').getByText('Checkout watch').click();
+  await button('See transcript').click();
+  await expect.poll(() => promptField(page).inputValue()).toBe('And on iOS?');
+  await notice.waitFor({ state: 'detached' });
   await promptField(page).fill('Half a thought');
   await button('Keep in sidebar').click();
   await page.getByRole('treeitem', { name: 'Checkout watch', selected: true }).waitFor();

@@ -1,15 +1,18 @@
 /** No typed word is lost and none is sent twice, whatever the line does. WALK_SEEDS="1 2 3" tries other walks. */
+import { writeFileSync } from 'node:fs';
 import type { Locator } from 'playwright-core';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { routine } from '../../src/renderer/demo/routines/fixtures.ts';
 import type { WindowApi } from '../../src/shared/api.ts';
 import type { PlanProposal } from '../../src/shared/chat.ts';
 import { tellAsks } from '../box/agents/session.ts';
-import { addProject } from '../box/fixtures.ts';
+import { startBox } from '../box/box.ts';
+import { addProject, workday } from '../box/fixtures.ts';
 import { onTheForge } from '../box/forge-fixture.ts';
 import { bash } from '../box/script.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { desksOf } from '../support/desks.ts';
+import { configFile } from '../support/desktop.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
 declare const api: WindowApi;
@@ -530,6 +533,15 @@ test('a closed window loses nothing that was written, and keeps nothing that was
   await openNewSession();
   expect(await newSession().inputValue()).toBe('A new session');
   expect(await client.page.getByRole('button', { name: /^Plan/ }).getAttribute('aria-pressed')).toBe('true');
+
+  // An install has paired the host with another box, and the window was closed before it heard of that.
+  const next = await startBox({ fixture: workday });
+  onTestFinished(() => next.stop());
+  writeFileSync(configFile(client.home), JSON.stringify(next.pair()));
+  await restart();
+  await client.page.getByRole('treeitem', { name: 'Investigate 500s' }).first().waitFor();
+  const kept = await client.page.evaluate(() => JSON.stringify(localStorage));
+  expect(kept).not.toMatch(/In mid-w|For the keys|A new session/);
 });
 
 test('a window closes only at its user’s word while a new session is on its way, and a crash loses no word of it', async () => {

@@ -25,7 +25,11 @@ function follow() {
   for (const stop of stops.splice(0)) stop();
   stops.push(
     boxApi().onSyncDelta(payload => {
-      if ('resync' in payload) void useStore.getState().refresh();
+      if ('resync' in payload)
+        useStore
+          .getState()
+          .refresh()
+          .catch(() => {});
       else useStore.getState().applySyncPayload(payload);
     }),
   );

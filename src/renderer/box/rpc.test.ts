@@ -5,9 +5,11 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { saveCredentials } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
-import { isUnanswered } from '../rules/failures.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { BoxLeftError, isUnanswered } from '../rules/failures.ts';
 import {
   AuthRequiredError,
+  answerListeners,
   boxUpgradingListeners,
   rpc,
   rpcOptional,
@@ -68,6 +70,18 @@ test.each([
 ])('status %s with %j fails with "%s"', async (status, body, message) => {
   answer = reply(status, body);
   await expect(rpc('usage:list')).rejects.toThrow(message);
+});
+
+test.each([200, 401])('what a box still answers once it was left reaches nobody: %s', async status => {
+  const heard = vi.fn();
+  answerListeners.add(heard);
+  answer = response => {
+    useStore.getState().clearPairing();
+    reply(status, { result: ['of the old box'] })(response);
+  };
+  await expect(rpc('usage:list')).rejects.toThrow(BoxLeftError);
+  answerListeners.delete(heard);
+  expect(heard).not.toHaveBeenCalled();
 });
 
 test('a line that breaks in the middle of a reply is a failure, not an empty answer', async () => {

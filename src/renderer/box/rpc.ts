@@ -4,7 +4,8 @@ import { withoutTrailingSlashes } from '../../shared/transport.ts';
 import { fetchFromBox } from '../foundation/bridge.ts';
 import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
-import { messageOf } from '../rules/failures.ts';
+import { useStore } from '../foundation/store/store.ts';
+import { BoxLeftError, messageOf } from '../rules/failures.ts';
 import { isNonEmptyText, isObj } from '../rules/values.ts';
 import { limitOf } from './limits.ts';
 import { isLargeFile, sendFile } from './send-file.ts';
@@ -95,22 +96,31 @@ function send(url: string, init: RequestInit, timeoutMs: number | undefined): Pr
   return isLargeFile(body) ? sendFile(url, init, body) : fetchWithTimeout(url, init, timeoutMs);
 }
 
-/** One request with the pairing's address and token as they are now. Rejects when the token is refused. */
+/**
+ * One request with the pairing's address and token as they are now. Rejects when the token is refused, and when the box
+ * was left meanwhile: its answer would be taken for the next one's.
+ */
 export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
   const { timeoutMs, headers, ...rest } = request;
   const url = serverBase() + path;
   // A redirect would carry the body, and the keys in it, to another server.
   const init: RequestInit = { ...rest, redirect: 'error', headers: authHeaders(clientToken(), headers) };
+  const { boxSeq } = useStore.getState();
+  const isLeft = () => useStore.getState().boxSeq !== boxSeq;
   let status = 0;
   try {
     const response = await send(url, init, timeoutMs);
     status = response.status;
     if (status === 401) throw new AuthRequiredError();
-    return response;
+    if (!isLeft()) return response;
+  } catch (error) {
+    if (!isLeft()) throw error;
   } finally {
     // A request that nobody wanted any more says nothing about the line.
-    if (status !== 0 || !rest.signal?.aborted) for (const listener of answerListeners) listener(status);
+    if (!isLeft() && (status !== 0 || !rest.signal?.aborted))
+      for (const listener of answerListeners) listener(status);
   }
+  throw new BoxLeftError();
 }
 
 function recordIn(text: string): Loose | null {
@@ -184,7 +194,8 @@ async function call(channel: BoxChannel, args: unknown[], timeoutMs = limitOf(ch
     status = response.status;
     reply = recordOrBreak(response, await response.text());
   } catch (error) {
-    if (!(error instanceof AuthRequiredError || error instanceof ServerNotConfiguredError)) {
+    const unlogged = [AuthRequiredError, ServerNotConfiguredError, BoxLeftError];
+    if (!unlogged.some(kind => error instanceof kind)) {
       ship('error', 'rpc failed', {
         channel,
         ms: Math.round(performance.now() - started),

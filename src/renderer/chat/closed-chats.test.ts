@@ -38,3 +38,16 @@ test.each([
   expect(store().drafts.map(({ input }) => input)).toEqual(offered);
   expect(store().appToasts).toHaveLength(offered.length);
 });
+
+test('a chat that is first written in when it is closed is known to the next window', async () => {
+  const store = await startPage();
+  const list = (...windows: ReturnType<typeof projectWindow>[]) =>
+    store().applyProjects([{ tmuxSession: 'app', defaultCwd: '', windows }]);
+  list(projectWindow(0, 'a'), projectWindow(1, 'b'));
+  await import('./closed-chats.ts');
+  list(projectWindow(1, 'b'));
+  const { writingAt, writtenChats } = await import('../composer/writing.ts');
+  writingAt('a').setState({ input: 'Too late' });
+  (await import('../foundation/unsent.ts')).storeNow();
+  expect(writtenChats()).toContainEqual({ sessionId: 'a', project: 'app', name: 'w0' });
+});

@@ -3,7 +3,7 @@
  * a closed chat that nobody sees becomes a new session that waits to be started.
  */
 import type { Project } from '../../shared/workspace.ts';
-import { handOver, writtenChats } from '../composer/writing.ts';
+import { handOver, writingAt, writtenChats } from '../composer/writing.ts';
 import { onBoxLeft } from '../foundation/box-left.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { placeOf, resolveSessionOwner, sessionOwners, windowAt } from '../rules/place.ts';
@@ -69,6 +69,8 @@ function giveGrace(chat: Closed): void {
 }
 
 function miss(sessionId: string, chat: Closed): void {
+  const { project, name } = chat;
+  writingAt(sessionId).setState({ window: { project, name } });
   giveGrace(chat);
   closed.set(sessionId, chat);
 }

@@ -57,3 +57,14 @@ test('nothing that was written to a box is stored once it is left, also what the
   storeNow();
   expect(storedKeys()).toEqual([]);
 });
+
+test('what somebody types without a pause is stored on the way: a system that shuts down tells the page nothing', async () => {
+  vi.useFakeTimers();
+  const { storedKeys, writingAt } = await startPage();
+  for (let letter = 1; letter <= 10; letter += 1) {
+    writingAt('s').setState({ input: 'x'.repeat(letter) });
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  vi.useRealTimers();
+  expect(storedKeys()).toEqual(['brelo:unsent:s']);
+});

@@ -16,6 +16,8 @@ export interface Writing {
   attachments: ComposerAttachment[];
   /** The text that comes back when the user is through with the earlier prompts, one of which is the input now. */
   underneath?: string;
+  /** Of a chat that the box lists no more. It is stored with every other as well: others may close one meanwhile. */
+  window?: { project: string; name: string };
 }
 
 /** Whoever holds one may read, change and follow it, with or without a composer that shows it. */
@@ -23,18 +25,12 @@ export type WritingPlace = StoreApi<Writing>;
 
 export const NO_WRITING: Writing = { input: '', agentMentions: [], attachments: [] };
 
-/** As it is stored. */
-export interface UnsentWriting extends Writing {
-  /** Its chat's window, which others may close before this is read again. */
-  window?: { project: string; name: string };
-}
-
 const places = ofBox(new Map<string, WritingPlace>());
 /** Those that have changed since they were stored. */
 const changed = new WeakSet<WritingPlace>();
 
 /** What would stand in the field if the page began anew: also prompts that wait for the chat to take them up. */
-function unsentAt(key: string, place: WritingPlace): UnsentWriting {
+function unsentAt(key: string, place: WritingPlace): Writing {
   const { autoSubmitPrompts, seedPrompts, projects } = useStore.getState();
   const { text: first = '', attachments: files = [] } = autoSubmitPrompts[key] ?? {};
   const held = place.getState();
@@ -47,7 +43,7 @@ function unsentAt(key: string, place: WritingPlace): UnsentWriting {
       ...files.filter(({ id }) => !held.attachments.some(each => each.id === id)),
       ...held.attachments,
     ],
-    ...(owner && window && { window: { project: owner.project, name: window.name } }),
+    window: owner && window ? { project: owner.project, name: window.name } : held.window,
   };
 }
 
@@ -63,7 +59,7 @@ function noteChange(place: WritingPlace): void {
 export function writingAt(key: string): WritingPlace {
   const held = places.get(key);
   if (held) return held;
-  const [saved] = readUnsent<UnsentWriting>(key);
+  const [saved] = readUnsent<Writing>(key);
   const place = createStore(() => saved ?? NO_WRITING);
   place.subscribe(() => noteChange(place));
   places.set(key, place);
@@ -73,7 +69,7 @@ export function writingAt(key: string): WritingPlace {
 /** The windows' chats in which something stood unsent when it was last stored. */
 export const writtenChats = () =>
   unsentNames().flatMap(sessionId => {
-    const [saved] = readUnsent<UnsentWriting>(sessionId);
+    const [saved] = readUnsent<Writing>(sessionId);
     return saved?.window ? { sessionId, ...saved.window } : [];
   });
 

@@ -5,28 +5,35 @@ import { closeSession } from './change-sessions.ts';
 import { useStore } from './store/store.ts';
 
 const store = () => useStore.getState();
+/** "-" is a terminal. */
 const list = (sessions: string) =>
   store().applyProjects([
     {
       tmuxSession: 'app',
       defaultCwd: '',
-      windows: [...sessions].map((id, index) => projectWindow(index, id)),
+      windows: [...sessions].map((id, index) => projectWindow(index, id === '-' ? null : id)),
     },
   ]);
 
-test('whoever closes the chat in front goes on with the next, also when the box’s list follows its answer late', async () => {
-  installFake({ sessionsClose: async () => ({ ok: true }) });
-  list('abc');
-  store().setActive({ project: 'app', window: 1 });
-  await closeSession({
-    project: 'app',
-    windowIndex: 1,
-    expect: { opencodeSessionId: 'b', worktreePath: null },
-  });
-  list('ac');
-  expect(store().missingFront).toBeNull();
-  // The next has its number now, and another device closes it.
-  store().setActive({ project: 'app', window: 1 });
-  list('a');
-  expect(store().missingFront?.window.opencodeSessionId).toBe('c');
-});
+test.each([
+  ['chat', 'b'],
+  ['terminal', null],
+])(
+  'whoever closes the %s in front goes on with the next, also when the box’s list follows its answer late',
+  async (_, opencodeSessionId) => {
+    installFake({ sessionsClose: async () => ({ ok: true }) });
+    list(opencodeSessionId ? 'abc' : 'a-c');
+    store().setActive({ project: 'app', window: 1 });
+    await closeSession({
+      project: 'app',
+      windowIndex: 1,
+      expect: { opencodeSessionId, worktreePath: null },
+    });
+    list('ac');
+    expect(store().missingFront).toBeNull();
+    // The next has its number now, and another device closes it.
+    store().setActive({ project: 'app', window: 1 });
+    list('a');
+    expect(store().missingFront?.window.opencodeSessionId).toBe('c');
+  },
+);

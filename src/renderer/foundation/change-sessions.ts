@@ -55,8 +55,8 @@ function closedIn({ project, windowIndex, expect }: CloseRequest) {
 /** Whoever has closed what is in front goes on with the next. By then its number may be another chat's. */
 function leaveFront({ project, windowIndex: window, expect }: CloseRequest): void {
   const { missingFront, leaveClosed } = useStore.getState();
-  const sessionId = expect?.opencodeSessionId;
-  if (!sessionId || missingFront?.window.opencodeSessionId === sessionId) leaveClosed({ project, window });
+  if (!expect || missingFront?.window.opencodeSessionId === expect.opencodeSessionId)
+    leaveClosed({ project, window });
 }
 
 /** Closes a window or a whole project. Returns what the box has to know first, or null when it is done. */

@@ -7,8 +7,8 @@ import { ofBox } from './box-left.ts';
 import { readJson, storedKeys, writeJson, writeText } from './page-storage.ts';
 import type { ComposerAttachment } from './store/state.ts';
 
-/** Nothing is stored before the typing has paused this long. */
-const PAUSE_MS = 500;
+/** However long somebody types on: a system that shuts down tells the page nothing. */
+const STORE_EVERY_MS = 500;
 
 const FILE_LOST = 'The window was closed before this file was on your box. Attach it again.';
 
@@ -27,13 +27,13 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 export function storeSoon(store: () => void): void {
   due.add(store);
-  clearTimeout(timer);
-  timer = setTimeout(storeNow, PAUSE_MS);
+  timer ??= setTimeout(storeNow, STORE_EVERY_MS);
 }
 
 /** What `storeSoon` has put off, for a window that closes. */
 export function storeNow(): void {
   clearTimeout(timer);
+  timer = undefined;
   for (const store of due) store();
   due.clear();
 }

@@ -274,6 +274,35 @@ test('who has gone elsewhere hears that the session could not be made', async ()
   expect(store().appToasts).toMatchObject([{ message: expect.stringContaining('No room left') }]);
 });
 
+test('a file that was lost with a closed window leaves no empty session behind', async () => {
+  const { file: _, ...lost } = file('a', 'sums.csv');
+  const start = open('new-project', { cwd: INFRA, input: 'Total the sums', attachments: [lost] });
+  await start.submit();
+  expect([asked(), start.store.getState().error]).toEqual([[], 'Failed to upload sums.csv']);
+});
+
+test('spoken words that are on their way go along, and who has gone elsewhere hears when they fail', async () => {
+  await openInfra();
+  const start = open({ project: 'infra' }, { cwd: INFRA, input: 'Fix' });
+  let end = (_areHere: boolean) => {};
+  const speak = () => start.awaitWords(new Promise(resolve => (end = resolve)));
+  speak();
+  let sending = start.submit();
+  store().setActive({ project: 'infra', window: 0 });
+  start.store.setState({ error: 'No words came back' });
+  end(false);
+  await sending;
+  expect(asked()).toEqual([]);
+  expect(store().appToasts).toMatchObject([{ message: expect.stringContaining('No words came back') }]);
+
+  speak();
+  sending = start.submitFanOut(INFRA, [{ path: INFRA, branch: 'main' }]);
+  start.update({ input: 'Fix the login' });
+  end(true);
+  await sending;
+  expect((await box.waitForCall('opencode:prompt')).args[0].text).toBe('Fix the login');
+});
+
 const phases = (start: DraftStart) =>
   Object.values(start.setup.fields.progress ?? {}).map(({ phase, error }) => error ?? phase);
 

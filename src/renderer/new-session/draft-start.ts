@@ -65,7 +65,7 @@ export class DraftStart {
 
   submit = async (): Promise<void> => {
     const land = beginLanding();
-    if (this.spoken && !this.draft?.submitting && !(await this.hearOut(this.spoken))) return;
+    if (this.spoken && !(await this.hearOut(this.spoken))) return;
     const { draft } = this;
     if (!draft || !mayStart(draft, boxCapability('sessions-naming-1'))) return;
     await this.sending(draft, () => startSession(draft, land));
@@ -74,6 +74,7 @@ export class DraftStart {
   /** The prompt may be blank here. */
   submitFanOut = async (folder: string, worktrees: Worktree[]): Promise<void> => {
     this.chooseFolder(folder);
+    if (this.spoken && !(await this.hearOut(this.spoken))) return;
     const { draft } = this;
     if (!draft || draft.submitting) return;
     if (draft.mode === 'new-project' && !boxCapability('sessions-naming-1')) return;
@@ -82,9 +83,14 @@ export class DraftStart {
 
   /** Enter may be quicker than the words that it is to send. */
   private async hearOut(spoken: Promise<boolean>): Promise<boolean> {
+    if (this.draft?.submitting) return false;
     this.update({ submitting: true });
     const areHere = await spoken;
     this.update({ submitting: false });
+    const { draft } = this;
+    const { error } = this.store.getState();
+    // Whoever has gone elsewhere counts on it.
+    if (!areHere && draft && error) this.fail(draft, error);
     return areHere;
   }
 
@@ -92,6 +98,9 @@ export class DraftStart {
     this.store.setState({ error: null });
     this.update({ submitting: true });
     try {
+      // It can't be uploaded any more, and each try would leave an empty session.
+      const lost = draft.attachments.find(({ file, remotePath }) => !file && !remotePath);
+      if (lost) throw new Error(`Failed to upload ${lost.filename}`);
       await send();
     } catch (error) {
       if (error instanceof BoxLeftError) return;

@@ -10,7 +10,7 @@ import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { resolveToolOutput } from '../../rules/text.ts';
 import { listOf } from '../../rules/values.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
-import { answerPlace, handOnWords, noteAnswered, underWay } from './written-answers.ts';
+import { answerPlace, handOnWords, noteAnswered, underWay, unreplied } from './written-answers.ts';
 
 export type PermissionReply = 'once' | 'always' | 'reject';
 
@@ -76,6 +76,7 @@ async function answer(
   onLapsed: () => unknown = () => handOnWords(stream, requestId),
 ): Promise<boolean> {
   noteAnswered(requestId);
+  const lapse = () => !underWay.has(requestId) && onLapsed();
   const isEcho = Date.now() - (underWay.get(requestId) ?? 0) < ECHO_MS;
   if (!isEcho) underWay.set(requestId, Date.now());
   card.drop();
@@ -88,12 +89,13 @@ async function answer(
     const message = failureText(error);
     setSendError(message);
     if (isUnanswered(error)) {
+      unreplied.set(requestId, lapse);
       card.putBack();
       card.onGone(() => {
         if (stream.fields.sendError === message) setSendError(null);
       });
     }
-    void card.refresh().then(() => card.onGone(() => !underWay.has(requestId) && onLapsed()));
+    void card.refresh().then(() => card.onGone(lapse));
     return false;
   } finally {
     underWay.delete(requestId);

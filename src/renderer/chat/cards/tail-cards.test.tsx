@@ -10,6 +10,7 @@ import { delegateModelKey } from '../../foundation/preferences.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { Drafts } from '../send/drafts.ts';
 import { PlanQuestion, QuestionCards } from './tail-cards.tsx';
+import { leaveWords } from './written-answers.ts';
 
 const offline = () => Promise.reject(new TypeError('Failed to fetch'));
 /** Breaks off once the card has gone. */
@@ -107,6 +108,24 @@ test('an answer that is refused because its question has gone is in the composer
   composer.setInput('Next:');
   await user.type(screen.getByRole('textbox'), 'On Friday{Enter}');
   await waitFor(() => expect(composer.fields.input).toBe('Next:\n\nOn Friday'));
+});
+
+test.each([
+  ['has arrived', { status: 'completed', output: 'On Friday' }, ''],
+  ['hasn’t arrived', { status: 'error' }, 'On Friday'],
+])('an answer without a reply that %s, in a chat that another device then clears', async (_, state, left) => {
+  const message = vi.fn(async () => ({ parts: [{ type: 'tool', callID: 'c', state }] }));
+  const { reply, user, stream, composer } = open(
+    { questions: form.slice(2), tool: { messageID: 'm', callID: 'c' } },
+    { opencodeMessage: message as never },
+  );
+  reply.mockImplementationOnce(brokenAnswer);
+  await user.type(screen.getByRole('textbox'), 'On Friday{Enter}');
+  await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
+  leaveWords('s');
+  await waitFor(() => expect(message).toHaveBeenCalled());
+  await new Promise(resolve => setTimeout(resolve));
+  expect(composer.fields.input).toBe(left);
 });
 
 test('a malformed question still can be dismissed', async () => {

@@ -30,6 +30,9 @@ const answered = ofBox(new Set<string>());
 /** When the answers that are on their way were given, by request. */
 export const underWay = ofBox(new Map<string, number>());
 
+/** Answers that got no reply, by request: each finds out what is to become of its words. */
+export const unreplied = ofBox(new Map<string, () => unknown>());
+
 export const noteAnswered = (requestId: string): void => void answered.add(requestId);
 
 /** By the session's stream: who takes the words of a request that has gone. */
@@ -49,11 +52,12 @@ const noteShown = (sessionId: string, questions: readonly { id: string }[]): voi
 
 /**
  * When a session is cleared or closed, its cards go with it: their words join what stands in its field. An answer that is
- * on its way still has its own.
+ * on its way still has its own, and one without a reply may have arrived.
  */
 export function leaveWords(sessionId: string): void {
-  const left = (shown.get(sessionId) ?? []).filter(id => !underWay.has(id));
-  const words = left.map(takeWords).reduce(appendBelow, '');
+  const left = writtenIn(sessionId).filter(id => !underWay.has(id));
+  for (const id of left) unreplied.get(id)?.();
+  const words = left.flatMap(id => (unreplied.has(id) ? [] : takeWords(id))).reduce(appendBelow, '');
   shown.delete(sessionId);
   if (words) writingAt(sessionId).setState(({ input }) => ({ input: appendBelow(input, words) }));
 }

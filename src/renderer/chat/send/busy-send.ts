@@ -1,10 +1,11 @@
 /** Sends to an agent that is at work: what is sent joins the running turn, or waits for its end. */
-import type { Delivery, PromptAttachment, ResolvedMention, SlashCommand } from '../../../shared/chat.ts';
+import type { Delivery, PromptAttachment, ResolvedMention } from '../../../shared/chat.ts';
 import { sendPrompt } from '../../composer/send-prompt.ts';
 import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import type { Writing } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { splitSlashText } from '../../rules/commands.ts';
 import { failureText } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
 import type { LiveFields } from '../../stream/live-fields.ts';
@@ -14,14 +15,6 @@ import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import { type PromptPlan, planPrompt, rememberPrompt, traceOf, unsupportedMediaText } from './prompt.ts';
 import { holdUp, untilTaken } from './unanswered.ts';
-
-export type BusyPlan = Exclude<PromptPlan, { kind: 'builtin' }> | { kind: 'refuse'; message: string };
-
-function planBusySend(text: string, boxCommands: readonly SlashCommand[] | null): BusyPlan {
-  const plan = planPrompt(text, boxCommands);
-  if (plan.kind !== 'builtin') return plan;
-  return { kind: 'refuse', message: `Stop the agent or wait for it to finish before /${plan.name}` };
-}
 
 interface BusyPrompt {
   /** With the paths of attached files. */
@@ -34,7 +27,8 @@ interface BusyPrompt {
 
 interface OnItsWay extends Pick<BusyPrompt, 'text'> {
   id: string;
-  plan: Exclude<BusyPlan, { kind: 'refuse' }>;
+  /** Of its row in the card. */
+  rowId: string;
   delivery: Delivery;
   media: PromptAttachment[];
   mentions: ResolvedMention[];
@@ -59,23 +53,28 @@ export class BusySends {
   /** Never fails: what goes wrong shows, and the text is in the composer again. */
   async sendWhileBusy({ text, draft, submitAttachments, delivery = 'steer' }: BusyPrompt): Promise<void> {
     const { composer, stream } = this.parts;
-    const plan = planBusySend(text, composer.fields.commands);
-    if (plan.kind === 'refuse') return this.drafts.report(plan.message);
+    const { commands } = composer.fields;
+    const plan = planPrompt(text, commands);
+    if (plan.kind === 'builtin') {
+      return this.drafts.report(`Stop the agent or wait for it to finish before /${plan.name}`);
+    }
     const { sent, media } = splitSendableAttachments(submitAttachments);
     const { activeModel, currentModelName } = composer.model;
     const refusal = unsupportedMediaText(activeModel, currentModelName, media);
     if (refusal) return this.drafts.report(refusal);
-    const isCommand = plan.kind === 'command';
-    const mentions = isCommand ? [] : resolveAgentMentions(text, composer.fields.agentMentions);
-    const id = isCommand ? LOCAL_PREFIX + mintMessageId() : mintMessageId();
-    this.pending.add({ id, text, delivery, attachmentCount: media.length });
+    const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
+    const id = mintMessageId();
+    // The box may have yet to tell which commands there are.
+    const mayBeCommand = plan.kind === 'command' || (!commands && splitSlashText(text) !== null);
+    const rowId = mayBeCommand ? LOCAL_PREFIX + id : id;
+    this.pending.add({ id: rowId, text, delivery, attachmentCount: media.length });
     const taken = this.drafts.take(draft, sent);
     stream.setSendError(null);
     rememberPrompt(composer, text);
 
     const earlier = this.last;
     const asked = stream.ownQuestions;
-    const message = { id, text, plan, delivery, media, mentions, asked };
+    const message = { id, rowId, text, delivery, media, mentions, asked };
     const sending = earlier.then(() => this.send(message, taken));
     this.last = sending;
     await sending;
@@ -85,28 +84,34 @@ export class BusySends {
     const { stream } = this.parts;
     const dismissal = await stream.rejectQuestions(message.asked);
     if (!dismissal.ok) {
-      this.pending.drop(message.id);
+      this.pending.drop(message.rowId);
       const reason = dismissal.error || "Couldn't dismiss the pending question";
       return this.drafts.giveBack(taken, failureText(reason, NOT_SENT));
     }
+    await holdUp(this.parts.composer.knowCommands(message.text));
     await holdUp(this.deliver(message, taken));
   }
 
   private async deliver(message: OnItsWay, taken: Writing): Promise<void> {
-    const { stream, transcript } = this.parts;
-    const { id, text, plan, delivery, media } = message;
+    const { composer, stream, transcript } = this.parts;
+    const { id, rowId, text, delivery, media } = message;
+    const plan = planPrompt(text, composer.fields.commands);
     const trace = traceOf(this.parts, id, plan);
     try {
-      await untilTaken(transcript.sessionId, trace, this.call(transcript.sessionId, message));
-      this.pending.settle(id);
+      await untilTaken(transcript.sessionId, trace, this.call(transcript.sessionId, message, plan));
+      this.pending.settle(rowId);
       void stream.refreshInbox();
     } catch (error) {
-      this.pending.drop(id);
+      this.pending.drop(rowId);
       this.drafts.recover(taken, error, trace, { id, text, delivery, attachmentCount: media.length });
     }
   }
 
-  private call(sessionId: string, { id, text, plan, delivery, media, mentions }: OnItsWay): Promise<unknown> {
+  private call(
+    sessionId: string,
+    { id, text, delivery, media, mentions }: OnItsWay,
+    plan: PromptPlan,
+  ): Promise<unknown> {
     if (plan.kind === 'command') {
       return boxApi().opencodeRunCommand({
         sessionId,

@@ -48,8 +48,12 @@ export class Drafts {
   private searches = 0;
   /** The messages that the user has taken back from the box. */
   private readonly takenBack = new Set<string>();
+  /** It belongs to a routine, and never had a window. */
+  private readonly isRun: boolean;
 
-  constructor(private readonly parts: ChatParts) {}
+  constructor(private readonly parts: ChatParts) {
+    this.isRun = parts.composer.config.place === null;
+  }
 
   start(): () => void {
     const { transcript, stream } = this.parts;
@@ -131,13 +135,16 @@ export class Drafts {
     if (transcript.isActive) return;
     const { projects, pushAppToast } = useStore.getState();
     const owner = resolveSessionOwner(projects, sessionId);
-    if (!owner) return;
+    // The words of a chat that was closed are offered elsewhere.
+    if (!owner && !this.isRun) return;
     dismissFailure(sessionId);
+    const name = owner ? `“${windowAt(projects, owner)?.window.name}”` : "A routine's run";
     pushAppToast({
       id: toastOf(sessionId),
       tone: 'error',
-      message: `“${windowAt(projects, owner)?.window.name}”: ${error}`,
-      actions: [{ label: 'Show', onClick: () => show(sessionId) }],
+      message: `${name}: ${error}`,
+      ttl: null,
+      actions: owner ? [{ label: 'Show', onClick: () => show(sessionId) }] : [],
     });
   }
 

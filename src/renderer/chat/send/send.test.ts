@@ -322,16 +322,22 @@ test('an agent that has stopped is not said to go on, though the answer to that 
 });
 
 test.each([
-  ['/review focus on tests', { command: 'review', arguments: 'focus on tests' }],
-  ['/nothing here', null],
-])('%s goes where it belongs, though the box has yet to tell its commands', async (text, command) => {
-  box.script([{ say: 'Done.' }]);
-  await write(text);
-  const call = await box.waitForCall(command ? 'opencode:run-command' : 'opencode:prompt');
-  expect(call.args[0]).toMatchObject(command ?? { text });
-  await vi.waitFor(() => expect(session.running).toBe(false));
-  await vi.waitFor(() => expect(asked()).toEqual([text]));
-});
+  ['/review focus on tests', 'an idle', { command: 'review', arguments: 'focus on tests' }],
+  ['/review focus on tests', 'a busy', { command: 'review', arguments: 'focus on tests' }],
+  ['/nothing here', 'an idle', null],
+])(
+  '%s to %s agent goes where it belongs, though the box has yet to tell its commands',
+  async (text, agent, command) => {
+    if (agent === 'a busy') await startTurn();
+    else box.script([{ say: 'Done.' }]);
+    await write(text);
+    const call = await box.waitForCall(command ? 'opencode:run-command' : 'opencode:prompt');
+    expect(call.args[0]).toMatchObject(command ?? { text });
+    box.release('on');
+    await vi.waitFor(() => expect(session.running).toBe(false));
+    await vi.waitFor(() => expect(asked().at(-1)).toBe(text));
+  },
+);
 
 test('the page answers /help itself, and refuses its own commands while the agent works', async () => {
   await write('/help');

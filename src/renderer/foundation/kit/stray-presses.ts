@@ -13,26 +13,32 @@ const UNREAD_MS = 500;
 /** When something has come or moved that must be read before it is pressed. */
 const changedAt = new WeakMap<Element, number>();
 
-/** Where the pointer rests, as its user has last moved, pressed or scrolled there. */
-let spot: MouseEvent | null = null;
-/** What was kept unpressed there, and the cards that the pointer was moved to. */
-let known: Element[] = [];
+/** Where the pointer is, as the browser last told. */
+let pointer: MouseEvent | null = null;
+/** What its user knows to lie there. */
+let known: ReturnType<typeof lyingAt> = { card: null, control: null };
 
-function liesAt(element: Element, { clientX, clientY }: MouseEvent): boolean {
-  const { left, right, top, bottom } = element.getBoundingClientRect();
-  return left <= clientX && clientX <= right && top <= clientY && clientY <= bottom;
+const lyingAt = (target: Element) => ({
+  card: target.closest('[data-read-first]'),
+  control: target.closest(`${CONTROL}, label`),
+});
+
+function keepPointerOff(element: Element): void {
+  // No style's animation: those stand still for whoever wants less motion.
+  const keeping = element.animate?.({ pointerEvents: ['none', 'none'] }, { fill: 'forwards' });
+  setTimeout(() => {
+    keeping?.cancel();
+    // The browser will tell of the element as if it had only now come under the pointer.
+    const target = keeping && pointer && document.elementFromPoint(pointer.clientX, pointer.clientY);
+    if (target && element.contains(target)) known = lyingAt(target);
+  }, UNREAD_MS);
 }
 
 /** Until somebody can have read what it asks, a click or a key was meant for what stood in its place. */
 export function keepUnpressed(element: Element | null): void {
   if (!element) return;
   changedAt.set(element, performance.now());
-  // No style's animation: those stand still for whoever wants less motion.
-  element.animate?.({ pointerEvents: ['none', 'none'] }, UNREAD_MS);
-  // When that ends, the browser tells of the element as if it had only then come under the pointer.
-  setTimeout(() => {
-    if (spot && liesAt(element, spot)) known.push(element);
-  }, UNREAD_MS - 50);
+  keepPointerOff(element);
 }
 
 /** For what asks for leave, or would be hard to undo. */
@@ -122,49 +128,45 @@ export function dropStrayPresses(): () => void {
   // The next press may go to an input method, and only its repeats come here.
   const onKeyUp = ({ key }: KeyboardEvent) => firstPresses.delete(key);
 
-  [spot, known] = [null, []];
   let pressed: ReturnType<typeof aimAt> = { control: null, words: null, repeats: false };
   let pressedAt = 0;
   let releasedAt = 0;
+  let scrolledAt = Number.NEGATIVE_INFINITY;
   let isStray = false;
-  /** When a control has come to where the pointer rests. */
+  /** Where the pointer has pressed, unless its user has moved or scrolled since. */
+  let spot: MouseEvent | null = null;
+  /** When another control has come there. */
   let cameAt = Number.NEGATIVE_INFINITY;
   const isAtSpot = ({ clientX, clientY }: MouseEvent) =>
     spot !== null && Math.hypot(clientX - spot.clientX, clientY - spot.clientY) <= TREMOR;
   const onMove = (event: MouseEvent) => {
-    if (!isAtSpot(event)) [spot, known] = [event, known.filter(each => liesAt(each, event))];
+    if (!isAtSpot(event)) spot = null;
+    pointer = event;
+    known = lyingAt(event.target as Element);
   };
   // The browser also tells of what comes under a pointer that rests.
   const onMouseOver = (event: MouseEvent) => {
-    const target = event.target as Element;
-    // Whoever moves or scrolls sees where to.
-    const hasCome = isAtSpot(event) && spot?.type !== 'wheel';
-    onMove(event);
-    const card = target.closest('[data-read-first]');
-    const control = target.closest(CONTROL);
-    if (card) {
-      if (known.includes(card)) return;
-      if (hasCome) keepUnpressed(card);
-      else known.push(card);
-    } else if (
-      hasCome &&
-      control &&
-      control !== pressed.control &&
-      !known.some(each => each.contains(control))
-    )
-      cameAt = event.timeStamp;
+    const { card, control } = lyingAt(event.target as Element);
+    const rests = event.clientX === pointer?.clientX && event.clientY === pointer.clientY;
+    // Whoever moves or scrolls sees where to. A hand that has just pressed only trembles.
+    const isSeen = !rests || event.timeStamp - scrolledAt < UNREAD_MS;
+    if (isSeen && (card || !isAtSpot(event))) return onMove(event);
+    const isOther = control !== null && control !== known.control;
+    if (card && (isOther || card !== known.card)) keepPointerOff(card);
+    else if (isOther && control.matches(CONTROL)) cameAt = event.timeStamp;
   };
   const onWheel = (event: WheelEvent) => {
-    spot = event;
+    spot = null;
+    scrolledAt = event.timeStamp;
     keepNumber(event);
   };
   const onMouseDown = (event: MouseEvent) => {
     const { detail, timeStamp: now } = event;
     const target = event.target as Element;
     const aim = aimAt(target);
-    const hasStayed = spot?.type === 'mousedown' && isAtSpot(event);
     // The control that was pressed there before is known.
-    const isUnread = hasStayed && now - cameAt < UNREAD_MS && !pressed.control?.contains(target);
+    const isUnread = isAtSpot(event) && now - cameAt < UNREAD_MS && !pressed.control?.contains(target);
+    onMove(event);
     spot = event;
     // From the third on, or when a list that moves up brings the same words there again.
     const isNamesake = aim.control !== pressed.control && aim.words === pressed.words;

@@ -20,11 +20,13 @@ const size = (sizes: object) => {
     Object.defineProperty(scroller, name, { value, configurable: true });
   }
 };
-/** Something is pressed, and the transcript grows. */
-const pressAndGrow = (attributes: string) => () => {
-  scroller.innerHTML = `<button ${attributes}></button>`;
-  fireEvent.click(scroller.firstElementChild!);
-  size({ scrollHeight: 1300 });
+const CLOSED = '<button aria-expanded="false">';
+const OPENED = '<button aria-expanded="true">';
+/** The last element is pressed, and the transcript gets this height. */
+const press = (row: string, scrollHeight: number) => {
+  scroller.innerHTML = row;
+  fireEvent.click([...scroller.querySelectorAll('*')].at(-1)!);
+  size({ scrollHeight });
   scroll.keepToTail();
 };
 const scrollTo = (top: number) => {
@@ -79,8 +81,18 @@ test.each([
     },
     true,
   ],
-  ['a row that is opened', pressAndGrow('aria-expanded="false"'), false],
-  ['a row that is closed while the agent writes', pressAndGrow('aria-expanded="true"'), true],
+  ['a row that is opened', () => press(CLOSED, 1300), false],
+  [
+    'a row that is opened and closed',
+    () => {
+      press(CLOSED, 1300);
+      press(OPENED, 1000);
+    },
+    true,
+  ],
+  ['a call that is opened by its chevron', () => press('<p data-opens><button>', 1300), false],
+  ['a file’s link in a call while the agent writes', () => press('<p data-opens><b><a>', 1300), true],
+  ['a row that is closed while the agent writes', () => press(OPENED, 1300), true],
   [
     'an arrow in an answer',
     () => fireEvent.keyDown(scroller.appendChild(document.createElement('textarea')), { key: 'ArrowUp' }),

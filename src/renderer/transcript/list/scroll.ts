@@ -22,10 +22,15 @@ const SMOOTH_ROWS = 100;
 /** So long after a key or the wheel the browser may take to scroll. */
 const LATE_SCROLL_MS = 250;
 
-/** So long after a press what it opens may take to grow. */
+/** So long after a press what it opens or closes may take for that. */
 const OPENING_MS = 500;
-/** A line that opens by a press without being a button says so itself. */
-const OPENER = '[aria-expanded="false"], [data-opens]';
+/** A line that opens by a press says so itself. Of the buttons in it that holds for the last. */
+const OPENER = '[aria-expanded="false"], [data-opens] > :last-child';
+
+function isOpener(target: Element): boolean {
+  const control = target.closest('a, button');
+  return control ? control.matches(OPENER) : target.closest('[data-opens]') !== null;
+}
 
 const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
 
@@ -56,8 +61,8 @@ export class TranscriptScroll {
   private isJumping = false;
   /** The row that it was last scrolled to, counted from 0, until its reader scrolls on. */
   target: number | null = null;
-  /** When somebody has opened something in a row. */
-  private openedAt = Number.NEGATIVE_INFINITY;
+  /** The last press on a row. */
+  private press = { at: Number.NEGATIVE_INFINITY, opens: false };
 
   get isFollowing(): boolean {
     return this.store.getState().isFollowing;
@@ -67,31 +72,38 @@ export class TranscriptScroll {
     if (isFollowing !== this.isFollowing) this.store.setState({ isFollowing });
   }
 
+  /** The reader goes elsewhere, whatever they have pressed before. */
+  private letGo(): void {
+    this.press.at = Number.NEGATIVE_INFINITY;
+    this.follow(false);
+  }
+
   toTail = (): void => {
     this.isJumping = false;
     this.target = null;
-    this.openedAt = Number.NEGATIVE_INFINITY;
+    this.press.at = Number.NEGATIVE_INFINITY;
     this.follow(true);
     this.keepToTail();
   };
 
   /** Once more with the next frame, when rows that have just come into view are measured. */
   keepToTail = (): void => {
-    if (!this.isFollowing) return;
     this.stayAtTail();
     requestAnimationFrame(() => this.stayAtTail());
   };
 
   private stayAtTail(): void {
-    if (!this.isFollowing || !this.scroller) return;
-    // What somebody opens stays where they have pressed.
-    if (performance.now() - this.openedAt < OPENING_MS) this.follow(isAtTail(this.scroller));
-    else scrollElementToTail(this.scroller);
+    const { scroller, press } = this;
+    if (!scroller) return;
+    const isFresh = performance.now() - press.at < OPENING_MS;
+    // What somebody opens stays where they have pressed, and the tail may be back when they close it.
+    if (isFresh && (press.opens || isAtTail(scroller))) this.follow(isAtTail(scroller));
+    else if (this.isFollowing) scrollElementToTail(scroller);
   }
 
   /** `index` counts the rows from 0. */
   toRow(index: number): void {
-    this.follow(false);
+    this.letGo();
     this.isJumping = true;
     this.target = index;
     const drawn = this.scroller?.querySelector<HTMLElement>('[data-index]')?.dataset.index;
@@ -125,7 +137,7 @@ export class TranscriptScroll {
       const y = 'touches' in event ? (event.touches[0]?.clientY ?? touchY) : touchY;
       const isUpward = isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller);
       turnedAt = isUpward ? intent.lastInputAt : Number.NEGATIVE_INFINITY;
-      if (isUpward) this.follow(false);
+      if (isUpward) this.letGo();
       touchY = y;
     };
     for (const name of ['wheel', 'touchstart', 'touchmove', 'keydown'] as const) {
@@ -143,7 +155,7 @@ export class TranscriptScroll {
     scroller.addEventListener(
       'click',
       ({ target }) => {
-        if ((target as Element).closest(OPENER)) this.openedAt = performance.now();
+        this.press = { at: performance.now(), opens: isOpener(target as Element) };
       },
       { ...options, capture: true },
     );

@@ -56,24 +56,23 @@ export function ToolCard({
       {meta && <span className={styles.meta}>{meta}</span>}
     </>
   );
-  // A link can't lie in a button, so with one the whole line takes the click, and the chevron's goes there too.
-  const line =
-    argPath && onToggle ? { onClick: onToggle, 'data-opens': expanded ? undefined : '' } : undefined;
+  // A link can't lie in a button, so the line takes the click, also those of the buttons that open it.
+  const line = onToggle && { onClick: onToggle, 'data-opens': expanded ? undefined : '' };
   const chevron = argPath
     ? {
         label: 'Show details',
         title: expanded ? 'Hide details' : 'Show details',
         ariaExpanded: expanded,
       }
-    : { label: expanded ? 'Collapse' : 'Expand', onClick: onToggle };
+    : { label: expanded ? 'Collapse' : 'Expand' };
 
   return (
     <div className={classes(styles.card, onToggle && !expanded && styles.closed)}>
-      <div className={classes(styles.header, line && styles.live)} {...line}>
+      <div className={classes(styles.header, argPath && line ? styles.live : null)} {...line}>
         {argPath || !onToggle ? (
           summary
         ) : (
-          <button type="button" className={styles.summary} aria-expanded={expanded} onClick={onToggle}>
+          <button type="button" className={styles.summary} aria-expanded={expanded}>
             {summary}
           </button>
         )}
