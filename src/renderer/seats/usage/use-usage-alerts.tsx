@@ -54,13 +54,13 @@ async function remindAtReset(alert: UsageAlert, sessionID: string): Promise<void
 }
 
 /** Counts down for as long as the toast stands. */
-function AlertWords({ text, resetsAt }: UsageAlert) {
+function AlertWords({ text, resetsAt }: Pick<UsageAlert, 'text' | 'resetsAt'>) {
   const reset = formatWindowReset(resetsAt, useNow());
   return `${text}${reset ? ` — ${reset}` : ''}.`;
 }
 
 function showAlert(alert: UsageAlert, { activeSessionId, openResumeModal }: AlertContext): void {
-  const toast = { id: toastId(alert.id), message: <AlertWords {...alert} /> };
+  const toast = { id: toastId(alert.id), message: <AlertWords text={alert.text} resetsAt={alert.resetsAt} /> };
   const { pushAppToast, dismissAppToast } = useStore.getState();
   // A watcher before this one may have left it standing.
   dismissAppToast(toast.id);
