@@ -96,18 +96,22 @@ test('the CTO can be reached whole beside the artifacts', async () => {
   await expectInSight(button('Open CTO settings & health'));
 });
 
-test('what an agent sends leaves a new session its field', async () => {
+test('what an agent sends leaves a new session and the CTO their fields', async () => {
   const { box, page } = client;
   box.push({ kind: 'agentFile', payload: { remotePath: '/home/dev/a.csv', name: 'a.csv', size: 1 } });
   await page.getByText('AI sent you a file').waitFor();
   await page.keyboard.press('Control+t');
-  const field = page.getByPlaceholder('Describe a task');
-  for (const sidebar of ['shown', 'hidden']) {
-    if (sidebar === 'hidden') await page.keyboard.press('Control+b');
-    const { width } = (await field.boundingBox())!;
-    await field.click({ position: { x: width - 80, y: 40 } });
-  }
+  const clickEndOf = async (field: Locator) => {
+    const { width, height } = (await field.boundingBox())!;
+    await field.click({ position: { x: width - 80, y: height / 2 } });
+  };
+  await clickEndOf(page.getByPlaceholder('Describe a task'));
   await page.keyboard.press('Control+b');
+  await clickEndOf(page.getByPlaceholder('Describe a task'));
+  await page.keyboard.press('Control+b');
+  await button('Open the CTO overview').click();
+  await button('Conversation').click();
+  await clickEndOf(page.getByRole('textbox', { name: 'Message the CTO' }));
   await button('Dismiss').click();
 });
 

@@ -25,7 +25,7 @@ export function Frame({ bar, className, columnRef, children }: FrameProps) {
         <SidebarRevealButton />
         {bar}
       </div>
-      <div className={styles.scroller}>
+      <div className={styles.scroller} data-notices-on-left="">
         <div ref={columnRef} className={classes(styles.measure, className)}>
           {children}
         </div>

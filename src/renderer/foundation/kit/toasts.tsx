@@ -98,6 +98,10 @@ const MARGIN = 12;
 /** In a lower window the controls of any page but a chat reach into the corner. */
 const LOW_WINDOW = 640;
 
+/** Pages that were left are there too, but hidden. */
+const shown = (selector: string): Element[] =>
+  [...document.querySelectorAll(selector)].filter(element => element.checkVisibility?.() !== false);
+
 /**
  * Keeps notices above the cards that somebody answers, which scroll: an anchor in the style sheet wouldn't follow. Where
  * they find no room, they go to what is marked with `data-gives-room`. A page of rows that end in their controls is
@@ -107,9 +111,7 @@ function keepOffCards(overlay: HTMLElement | null) {
   if (!overlay) return;
   const place = () => {
     const stack = overlay.firstElementChild as HTMLElement;
-    const areas = [...document.querySelectorAll('[data-card-area]')].filter(
-      area => area.checkVisibility?.() !== false,
-    );
+    const areas = shown('[data-card-area]');
     const tops = areas
       .map(area => area.getBoundingClientRect())
       .flatMap(({ top, height }) => (height > 0 ? top : []));
@@ -119,12 +121,15 @@ function keepOffCards(overlay: HTMLElement | null) {
       areas.length > 0
         ? top < window.innerHeight && stack.offsetHeight > top - 2 * MARGIN
         : window.innerHeight < LOW_WINDOW;
-    const rows = document.querySelector('[data-notices-on-left]')?.getBoundingClientRect();
-    overlay.toggleAttribute('data-on-left', rows !== undefined);
-    overlay.style.setProperty('--rows', `${rows?.left ?? 0}px`);
+    // The last lies on top, and a dialog also on what would give room.
+    const rows = shown('[data-notices-on-left]').at(-1);
     const room =
-      isCrowded && !rows ? document.querySelector('[data-gives-room]')?.getBoundingClientRect() : undefined;
+      isCrowded && !rows?.closest('[role="dialog"]')
+        ? document.querySelector('[data-gives-room]')?.getBoundingClientRect()
+        : undefined;
     overlay.toggleAttribute('data-aside', room !== undefined);
+    overlay.toggleAttribute('data-on-left', rows !== undefined && room === undefined);
+    overlay.style.setProperty('--rows', `${rows?.getBoundingClientRect().left ?? 0}px`);
     overlay.style.setProperty('--room', `${room?.width ?? 0}px`);
   };
   place();

@@ -23,7 +23,7 @@ export const RoutinesPage = ({ path, right, children }: RoutinesPageProps) => (
 );
 
 export const PageColumn = ({ children }: { children: ReactNode }) => (
-  <div className={styles.scroller}>
+  <div className={styles.scroller} data-notices-on-left="">
     <div className={styles.column}>{children}</div>
   </div>
 );

@@ -60,7 +60,10 @@ function AlertWords({ text, resetsAt }: Pick<UsageAlert, 'text' | 'resetsAt'>) {
 }
 
 function showAlert(alert: UsageAlert, { activeSessionId, openResumeModal }: AlertContext): void {
-  const toast = { id: toastId(alert.id), message: <AlertWords text={alert.text} resetsAt={alert.resetsAt} /> };
+  const toast = {
+    id: toastId(alert.id),
+    message: <AlertWords text={alert.text} resetsAt={alert.resetsAt} />,
+  };
   const { pushAppToast, dismissAppToast } = useStore.getState();
   // A watcher before this one may have left it standing.
   dismissAppToast(toast.id);
