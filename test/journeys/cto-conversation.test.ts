@@ -183,6 +183,9 @@ test('it is followed before anybody looks; words said twice arrive twice; the fi
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   };
   await expect.poll(() => button('Retry send').evaluate(isOnTop)).toBe(true);
+  const question = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  await (await question).dismiss();
 });
 
 test('words keep their plan mode and model, go out one after the other, and are never in doubt unheard', async () => {

@@ -164,11 +164,14 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
   await button('Retry dictation').click();
   await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT} ${TRANSCRIPT}`);
 
-  // Enter may be quicker than the words.
+  // Enter may be quicker than the words, and whoever closes the window then is asked.
   await prompt.fill('Second:');
   const words = box.hold('voice:transcribe');
   await button('hold to speak').click({ delay: 3000 });
   await words.arrived();
+  const question = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  await (await question).dismiss();
   await prompt.press('Enter');
   words.end();
   const { args } = await box.waitForCall('opencode:prompt');

@@ -243,6 +243,14 @@ async function beginWalk(seed: number) {
       if (given) session.messages.push(answeredCall(session.id, request.tool, given));
       tellAsks(box.core, session);
     };
+    // An agent asks in its turn, and the page has that before the question.
+    if (session.messages.some(({ info }) => info.role === 'assistant'))
+      await page
+        .locator('[data-role=assistant]')
+        .filter({ visible: true })
+        .first()
+        .waitFor({ timeout: 3000 })
+        .catch(() => {});
     session.questions.push({ request, answer });
     tellAsks(box.core, session);
     const input = page
@@ -400,7 +408,10 @@ test.each(SEEDS)(
           .filter({ visible: true })
           .evaluateAll(all => all.map(input => (input as HTMLInputElement).value));
         const written = texts.flatMap(wordsIn);
-        return [...arrived().filter(word => own.includes(word)), ...written].sort();
+        // A chat that was cleared and has moved, both in one list, is a closed one to the page.
+        const offered = await page.evaluate(() => localStorage.getItem('brelo:unsent:drafts') ?? '');
+        const elsewhere = [...arrived(), ...wordsIn(offered)].filter(word => own.includes(word));
+        return [...elsewhere, ...written].sort();
       };
       await expect.poll(look, PATIENCE).toEqual(own);
 
@@ -425,7 +436,7 @@ test.each(SEEDS)(
 
     const closed = typedWhere(name => !walk.isOpen(name) && !walk.fields.includes(name));
     const look = async () =>
-      [...arrived().filter(word => closed.includes(word)), ...(await walk.wordsElsewhere())].sort();
+      [...arrived(), ...(await walk.wordsElsewhere())].filter(word => closed.includes(word)).sort();
     await expect.poll(look, PATIENCE).toEqual(closed);
   },
 );
@@ -544,7 +555,7 @@ test('a closed window loses nothing that was written, and keeps nothing that was
   expect(kept).not.toMatch(/In mid-w|For the keys|A new session/);
 });
 
-test('a window closes only at its user’s word while a new session is on its way, and a crash loses no word of it', async () => {
+test('a window closes only at its user’s word while a prompt is on its way, and a crash loses no word of it', async () => {
   const { box, page } = await start();
   const begin = async (text: string) => {
     await page.keyboard.press('Control+t');
@@ -564,6 +575,14 @@ test('a window closes only at its user’s word while a new session is on its wa
     way.end();
   }
   await box.waitForCall('opencode:prompt');
+
+  const mends = (['opencode:prompt', 'opencode:inbox'] as const).map(call => box.fail(call, 'network'));
+  await field().fill('And tomorrow');
+  await field().press('Enter');
+  await shown('No answer from your box').waitFor();
+  await stay();
+  for (const mend of mends) mend();
+  await expect.poll(() => field().inputValue(), PATIENCE).toBe('And tomorrow');
 
   const lost = box.hold('tmux:new-window');
   await begin('And the next day');

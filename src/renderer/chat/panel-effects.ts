@@ -5,7 +5,6 @@ import { appendBelow } from '../composer/writing.ts';
 import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { holdWindow } from '../foundation/unsent.ts';
 import type { ChatParts } from './chat-parts.ts';
 import { dismissFailure } from './send/drafts.ts';
 import type { Sender } from './send/send.ts';
@@ -25,7 +24,7 @@ export function useAutoSubmit(sessionId: string, composer: ComposerController, {
       // The user may have written on already. A prompt that is refused stays in the field, above that.
       const later = composer.fields.input;
       composer.setInput(text);
-      holdWindow(submit(text, attachments));
+      void submit(text, attachments);
       if (later) composer.setInput(appendBelow(composer.fields.input, later));
     });
     return () => clearTimeout(timer);

@@ -41,12 +41,17 @@ export function storeNow(): void {
 const sends = ofBox(new Set<Promise<unknown>>());
 
 /** Whoever closes the window before the box has taken this is asked. */
-export function holdWindow(send: Promise<unknown>): void {
+export function holdWindow<T>(send: Promise<T>): Promise<T> {
   sends.add(send);
-  void send.finally(() => sends.delete(send));
+  return send.finally(() => sends.delete(send));
 }
 
-export const isWindowHeld = (): boolean => sends.size > 0;
+const holds: (() => boolean)[] = [];
+
+/** The same for other words that only this page has, such as those of a send whose answer was lost. */
+export const holdWindowWhile = (hasWords: () => boolean): void => void holds.push(hasWords);
+
+export const isWindowHeld = (): boolean => sends.size > 0 || holds.some(hasWords => hasWords());
 
 /** Files themselves can't be stored: one that isn't on the box has to be attached again. */
 const withoutFiles = <T extends Written>(written: T): T => ({

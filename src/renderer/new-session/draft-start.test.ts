@@ -367,11 +367,15 @@ test('a fan-out finds the sessions that were made though the box’s answers wer
   expect(box.state.projects.map(({ windows }) => windows.length)).toEqual([3]);
 });
 
-test("a fan-out whose prompt has arrived is done, though the box's answer was lost", async () => {
+test("a fan-out whose prompt has arrived is done, though the box's answer was lost, and its chat has what was typed since", async () => {
   const start = open('new-project', { input: 'Go' });
-  box.intercept('opencode:prompt', (_, answer) => answer().then(() => null));
+  box.intercept('opencode:prompt', (_, answer) => {
+    start.update({ input: 'Go on' });
+    return answer().then(() => null);
+  });
   await start.submitFanOut(INFRA, [{ path: INFRA, branch: 'main' }]);
   expect(store()).toMatchObject({ drafts: [], appToasts: [] });
+  expect(Object.values(store().seedPrompts)).toEqual(['on']);
 });
 
 test.each<[string, Partial<SessionDraft>, (start: DraftStart) => Promise<unknown>]>([

@@ -13,7 +13,8 @@ import { BoxLeftError, doubtText, messageOf } from '../rules/failures.ts';
 import { resolvePlanToggle } from '../rules/models.ts';
 import { orOverdue } from '../rules/shared-read.ts';
 import { listOf } from '../rules/values.ts';
-import { keepChoices, keepDraft, UNSENT_TEXT, uploadAttachments } from './start-session.ts';
+import { typedSince } from './start-rules.ts';
+import { draftCalled, keepChoices, keepDraft, UNSENT_TEXT, uploadAttachments } from './start-session.ts';
 
 const IN_DOUBT =
   'The session is open, but nobody knows whether it has your prompt. Look there before you send it again from the sidebar.';
@@ -43,6 +44,8 @@ export async function fanOut(draft: SessionDraft, folder: string, worktrees: Wor
 
   try {
     if (draft.input.trim()) await sendDraft(draft, created.project, created.sessionId);
+    const late = typedSince(draft.input, draftCalled(draft.id)?.input ?? draft.input);
+    if (created.sessionId && late) useStore.getState().setSeedPrompt(created.sessionId, late);
     useStore.getState().dismissDraft(draft.id);
   } catch (error) {
     if (error instanceof BoxLeftError) return;

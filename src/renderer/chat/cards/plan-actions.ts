@@ -28,8 +28,8 @@ export class PlanActions {
   /** One at a time for the whole session. */
   readonly store = createStore<{ busy: PlanAction | null }>(() => ({ busy: null }));
   private readonly reply;
-  /** How often each plan has been answered. */
-  private readonly tries = new Map<string, number>();
+  /** The last answer to each plan, until its text has gone back to the composer. */
+  private readonly answers = new Map<string, object>();
 
   constructor(
     private readonly parts: ChatParts,
@@ -40,15 +40,16 @@ export class PlanActions {
 
   buildHere = (question: QuestionRequest, feedback: string, model: ModelSelection | null): Promise<void> =>
     this.act('build', async () => {
-      const text = promptToBuild(question, feedback);
-      if (!(await this.answer(question, 'Yes', text))) return;
+      const textOf = (words: string) => promptToBuild(question, words);
+      if (!(await this.answer(question, 'Yes', feedback, textOf))) return;
       this.parts.composer.setPlanOn(false);
-      await this.prompt(text, { appGenerated: true }, model ?? undefined);
+      await this.prompt(textOf(feedback), { appGenerated: true }, model ?? undefined);
     });
 
   sendFeedback = (question: QuestionRequest, feedback: string): Promise<void> =>
     this.act('feedback', async () => {
-      if (!(await this.answer(question, 'No', feedback.trim())) || !feedback.trim()) return;
+      const isAnswered = await this.answer(question, 'No', feedback, words => words.trim());
+      if (!isAnswered || !feedback.trim()) return;
       const { composer } = this.parts;
       if (lacksPlanAgent(composer))
         return this.drafts.giveBack({ ...NO_WRITING, input: feedback }, PLAN_AGENT_UNKNOWN);
@@ -76,16 +77,23 @@ export class PlanActions {
    * An answer may arrive although its call fails. The card then goes, but the text that was to follow the answer goes
    * back to the composer.
    */
-  private answer(question: QuestionRequest, choice: 'Yes' | 'No', input: string): Promise<boolean> {
-    const own = (this.tries.get(question.id) ?? 0) + 1;
-    this.tries.set(question.id, own);
+  private answer(
+    question: QuestionRequest,
+    choice: 'Yes' | 'No',
+    feedback: string,
+    textOf: (feedback: string) => string,
+  ): Promise<boolean> {
+    const own = {};
+    this.answers.set(question.id, own);
     const place = answerPlace(question.id);
     const isWritten = writtenAt(place) !== undefined;
     return this.reply(question, [[choice]], () => {
-      if (!input || this.tries.get(question.id) !== own) return;
-      // A session that was left meanwhile has taken the card's words to its composer.
-      const isTaken = isWritten && takeWriting(place) === undefined;
-      if (!isTaken) this.drafts.giveBack({ ...NO_WRITING, input }, LAPSED);
+      if (this.answers.get(question.id) !== own) return;
+      this.answers.delete(question.id);
+      // The user may have written on. A session that was left meanwhile has taken the words to its composer.
+      const held = takeWriting<string>(place);
+      const input = isWritten && held === undefined ? '' : textOf(held ?? feedback);
+      if (input) this.drafts.giveBack({ ...NO_WRITING, input }, LAPSED);
     });
   }
 

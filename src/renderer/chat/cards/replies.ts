@@ -5,12 +5,20 @@
 import type { PermissionRequest, QuestionRequest } from '../../../shared/chat.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { forgetWriting } from '../../foundation/writing.ts';
+import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { resolveToolOutput } from '../../rules/text.ts';
 import { listOf } from '../../rules/values.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
-import { answerPlace, handOnWords, noteAnswered, underWay, unreplied } from './written-answers.ts';
+import { buildQuestionAnswers } from './questions.ts';
+import {
+  type AnswerDraft,
+  answerPlace,
+  handOnWords,
+  noteAnswered,
+  underWay,
+  unreplied,
+} from './written-answers.ts';
 
 export type PermissionReply = 'once' | 'always' | 'reject';
 
@@ -162,7 +170,10 @@ export const makeQuestionReplyHandler =
       onLapsed ??
         (async () => {
           underWay.set(question.id, Date.now());
-          const isDone = await hasArrived(question, answers);
+          // The user may have written on, on the card that was there again.
+          const held = writtenAt<AnswerDraft>(answerPlace(question.id));
+          const last = held ? buildQuestionAnswers(held.chosen, held.typed) : answers;
+          const isDone = await hasArrived(question, last);
           underWay.delete(question.id);
           if (isDone) forgetWriting(answerPlace(question.id));
           else handOnWords(answering.stream, question.id);

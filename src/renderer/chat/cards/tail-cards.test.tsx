@@ -1,4 +1,4 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chatParts } from '../../../../test/support/chat-parts.ts';
@@ -8,6 +8,7 @@ import type { DelegateJob } from '../../../shared/box-services.ts';
 import type { PlanProposal, QuestionPrompt, QuestionRequest } from '../../../shared/chat.ts';
 import { delegateModelKey } from '../../foundation/preferences.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { isWindowHeld } from '../../foundation/unsent.ts';
 import { Drafts } from '../send/drafts.ts';
 import { PlanQuestion, QuestionCards } from './tail-cards.tsx';
 import { leaveWords } from './written-answers.ts';
@@ -111,21 +112,42 @@ test('an answer that is refused because its question has gone is in the composer
 });
 
 test.each([
-  ['has arrived', { status: 'completed', output: 'On Friday' }, ''],
-  ['hasn’t arrived', { status: 'error' }, 'On Friday'],
-])('an answer without a reply that %s, in a chat that another device then clears', async (_, state, left) => {
-  const message = vi.fn(async () => ({ parts: [{ type: 'tool', callID: 'c', state }] }));
-  const { reply, user, stream, composer } = open(
-    { questions: form.slice(2), tool: { messageID: 'm', callID: 'c' } },
-    { opencodeMessage: message as never },
-  );
-  reply.mockImplementationOnce(brokenAnswer);
-  await user.type(screen.getByRole('textbox'), 'On Friday{Enter}');
-  await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
-  leaveWords('s');
-  await waitFor(() => expect(message).toHaveBeenCalled());
-  await new Promise(resolve => setTimeout(resolve));
-  expect(composer.fields.input).toBe(left);
+  ['has arrived', { status: 'completed', output: 'On Friday' }, '', ''],
+  [
+    'has arrived and was written on',
+    { status: 'completed', output: 'On Friday' },
+    ' or so',
+    'On Friday or so',
+  ],
+  ['hasn’t arrived', { status: 'error' }, '', 'On Friday'],
+])(
+  'an answer without a reply that %s, in a chat that another device then clears',
+  async (_, state, more, left) => {
+    const message = vi.fn(async () => ({ parts: [{ type: 'tool', callID: 'c', state }] }));
+    const { reply, user, stream, composer } = open(
+      { questions: form.slice(2), tool: { messageID: 'm', callID: 'c' } },
+      { opencodeMessage: message as never },
+    );
+    reply.mockImplementationOnce(brokenAnswer);
+    await user.type(screen.getByRole('textbox'), 'On Friday{Enter}');
+    await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
+    if (more) await user.type(await screen.findByRole('textbox'), more);
+    leaveWords('s');
+    await waitFor(() => expect(message).toHaveBeenCalled());
+    await new Promise(resolve => setTimeout(resolve));
+    expect(composer.fields.input).toBe(left);
+  },
+);
+
+test('a card goes with its question, before the next letter', async () => {
+  const { user, stream, composer } = open({ questions: form.slice(2) });
+  await user.type(screen.getByRole('textbox'), 'On Fri');
+  // Until then the words are nowhere else.
+  expect(isWindowHeld()).toBe(true);
+  act(() => stream.store.setState({ questions: [] }));
+  expect(screen.queryByRole('textbox')).toBeNull();
+  expect(composer.fields.input).toBe('On Fri');
+  expect(isWindowHeld()).toBe(false);
 });
 
 test('a malformed question still can be dismissed', async () => {
@@ -189,6 +211,17 @@ test.each([
     expect(prompt).not.toHaveBeenCalled();
   },
 );
+
+test('a plan whose answer got no reply comes back once, with what was written since', async () => {
+  const { reply, user, composer, stream } = open({ plan });
+  reply.mockImplementationOnce(brokenAnswer);
+  await user.click(screen.getByText('Build here'));
+  await waitFor(() => expect(stream.fields.sendError).toBe('No connection to your box'));
+  await user.type(await screen.findByPlaceholderText('Anything to change before we start?'), 'add tests');
+  leaveWords('s');
+  act(() => stream.store.setState({ questions: [] }));
+  expect(composer.fields.input).toBe('Plan body\n\nadd tests');
+});
 
 test('feedback that can’t be sent after the plan has gone is in the composer', async () => {
   const { reply, user, composer } = open({ plan }, { opencodePrompt: offline });

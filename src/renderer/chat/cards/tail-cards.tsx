@@ -10,7 +10,6 @@ import { useModelCatalog } from '../../foundation/model-catalog.ts';
 import { readSavedDelegateModel, writeSavedDelegateModel } from '../../foundation/preferences.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useModelsPicker } from '../../models/picker-view.ts';
-import { useLive } from '../../stream/use-live.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { HandoffTailCards } from '../handoff/late-views.ts';
 import type { Drafts } from '../send/drafts.ts';
@@ -36,7 +35,8 @@ export const PinnedHandoffs = ({ parts, records }: TailCardsProps & { records: H
   );
 
 export function QuestionCards({ parts: { stream, composer } }: TailCardsProps) {
-  const questions = useLive(stream.store, fields => fields.questions).filter(({ plan }) => !plan);
+  // At once: a letter that comes before the next frame would still reach a card whose words have gone.
+  const questions = useStoreOf(stream.store, fields => fields.questions).filter(({ plan }) => !plan);
   useWordsOfGoneRequests(stream, composer);
   const { reply, reject } = useMemo(
     () => ({
@@ -68,7 +68,7 @@ interface PlanQuestionProps extends TailCardsProps {
 
 /** One plan at a time. */
 export function PlanQuestion({ parts, drafts }: PlanQuestionProps) {
-  const question = useLive(parts.stream.store, ({ questions }) => questions.find(({ plan }) => plan));
+  const question = useStoreOf(parts.stream.store, ({ questions }) => questions.find(({ plan }) => plan));
   const actions = useMemo(() => new PlanActions(parts, drafts), [parts, drafts]);
   return (
     question && (

@@ -7,7 +7,8 @@ import type { ComposerController } from '../../composer/controller.ts';
 import { appendBelow, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
-import { takeWriting, writtenAt } from '../../foundation/writing.ts';
+import { holdWindowWhile } from '../../foundation/unsent.ts';
+import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { questionsIn, type SessionStream } from '../../stream/session-stream.ts';
 
 export const answerPlace = (requestId: string): string => `answer ${requestId}`;
@@ -19,9 +20,15 @@ export interface AnswerDraft {
   typed: readonly string[];
 }
 
-const takeWords = (requestId: string): string => {
-  const held = takeWriting<AnswerDraft | string>(answerPlace(requestId));
+const wordsAt = (requestId: string): string => {
+  const held = writtenAt<AnswerDraft | string>(answerPlace(requestId));
   return typeof held === 'string' ? held : (held?.typed ?? []).reduce(appendBelow, '');
+};
+
+const takeWords = (requestId: string): string => {
+  const words = wordsAt(requestId);
+  forgetWriting(answerPlace(requestId));
+  return words;
 };
 
 /** Those that were answered here. What becomes of their words is known when the answer has ended. */
@@ -43,6 +50,8 @@ export const handOnWords = (stream: SessionStream, requestId: string): void => h
 
 /** By session: the requests that its chat last showed, and those whose words are still here. */
 const shown = ofBox(new Map<string, readonly string[]>());
+
+holdWindowWhile(() => [...shown.values()].flat().some(id => wordsAt(id).trim() !== ''));
 
 const writtenIn = (sessionId: string): readonly string[] =>
   (shown.get(sessionId) ?? []).filter(id => writtenAt(answerPlace(id)) !== undefined);

@@ -13,6 +13,7 @@ import { writingAt } from '../../composer/writing.ts';
 import { refreshBoxCapabilities } from '../../foundation/capabilities.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { isWindowHeld } from '../../foundation/unsent.ts';
 import { SessionStream } from '../../stream/session-stream.ts';
 import { TranscriptState } from '../../stream/transcript.ts';
 import { buildHelpText } from '../help-notice.tsx';
@@ -369,6 +370,7 @@ test('on Auto, Stop keeps back a prompt whose model is still being picked', asyn
   const routing = box.hold('routing:choose');
   const sending = write('Drop the table');
   await routing.arrived();
+  expect(isWindowHeld()).toBe(true);
   await sender.abort();
   routing.end();
   await sending;

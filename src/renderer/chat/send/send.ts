@@ -6,6 +6,7 @@ import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { createChange } from '../../foundation/change.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { holdWindow } from '../../foundation/unsent.ts';
 import { backgroundRequested, splitSlashText } from '../../rules/commands.ts';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
@@ -113,7 +114,7 @@ export class Sender {
     const isForBackground =
       typed === undefined && backgroundRequested(slash, background) && plan.kind === 'command';
     if (stream.fields.running && !isForBackground) {
-      return this.busy.sendWhileBusy({ text, draft, submitAttachments, delivery });
+      return holdWindow(this.busy.sendWhileBusy({ text, draft, submitAttachments, delivery }));
     }
     if (plan.kind === 'builtin') return this.runBuiltin(plan, text, draft);
 
@@ -125,7 +126,9 @@ export class Sender {
     if (refusal) return this.drafts.report(refusal);
     const { available, on, agent } = composer.plan;
     const prompt: Prompt = { text, plan, media, agent: available && on ? agent : undefined };
-    return isForBackground ? this.runInBackground(prompt, draft, sent) : this.sendIdle(prompt, draft, sent);
+    return isForBackground
+      ? this.runInBackground(prompt, draft, sent)
+      : holdWindow(this.sendIdle(prompt, draft, sent));
   };
 
   abort = async (): Promise<void> => {

@@ -9,6 +9,7 @@ import type { Message } from '../../../shared/transcript.ts';
 import { boxApi, installedApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import { onLineBack } from '../../foundation/subscriptions.ts';
+import { holdWindowWhile } from '../../foundation/unsent.ts';
 import { isAuthError, isUnanswered } from '../../rules/failures.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../../stream/transcript-fetch.ts';
 import type { PendingMessage } from './pending-rules.ts';
@@ -28,6 +29,7 @@ const MAX_REFUSALS = 3;
 export const useUnanswered = ofBox(
   create<{ rows: readonly (PendingMessage & { sessionId: string })[] }>(() => ({ rows: [] })),
 );
+holdWindowWhile(() => useUnanswered.getState().rows.length > 0);
 
 async function isOnBox(sessionId: string, trace: Trace): Promise<boolean> {
   // In the order in which a message passes them, so that it can't slip through between the two.

@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
+import { holdWindow } from '../../foundation/unsent.ts';
 import { failureText } from '../../rules/failures.ts';
 import { textIn } from '../../rules/values.ts';
 import { notesAt, type PendingVoiceNote } from '../../transcript/voice/notes.ts';
@@ -24,7 +25,8 @@ interface DictateButtonProps {
 async function transcribe(take: PendingVoiceNote, { keptAt, onWords, onError }: DictateButtonProps) {
   const { blob, mime } = take.unsent!;
   try {
-    const reply = await boxApi().voiceTranscribe({ buffer: await blob.arrayBuffer(), mime });
+    const buffer = await blob.arrayBuffer();
+    const reply = await holdWindow(boxApi().voiceTranscribe({ buffer, mime }));
     const words = textIn(reply?.text).trim();
     if (words) onWords(words);
     return true;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { setWindowApi } from '../../foundation/api.ts';
+import { isWindowHeld } from '../../foundation/unsent.ts';
 import type { ComposerController } from '../controller.ts';
 import { type Writing, writingAt } from '../writing.ts';
 import { uploadNote } from './transcribe.ts';
@@ -27,8 +28,11 @@ test.each([
   const recording = { blob: new Blob(), mime: 'audio/webm', durationMs: 2000, peaks: new Uint8Array() };
   const uploaded = uploadNote(recording, composer, { submit, setSendError() {} }, true);
   writing.setState({ input: typed });
+  // Its words are nowhere else yet.
+  expect(isWindowHeld()).toBe(true);
   answer({ ok: true, note: { id: 'n', transcript: 'Add up the sums' } });
   await uploaded;
   await new Promise(resolve => setTimeout(resolve, 5));
   expect([writing.getState().input, submit.mock.calls.length]).toEqual([held, sends]);
+  expect(isWindowHeld()).toBe(false);
 });

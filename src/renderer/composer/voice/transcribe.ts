@@ -3,6 +3,7 @@ import type { VoiceNote } from '../../../shared/box-services.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { holdWindow } from '../../foundation/unsent.ts';
 import { failureText } from '../../rules/failures.ts';
 import { type PendingVoiceNote, withNote } from '../../transcript/voice/notes.ts';
 import type { ComposerController } from '../controller.ts';
@@ -58,7 +59,8 @@ export async function uploadNote(
   const before = composer.writing.getState().input;
   try {
     const { sessionId } = composer.transcript;
-    const reply = await boxApi().voiceUploadNote({ sessionId, buffer: blob, mime, durationMs, peaks });
+    const note = { sessionId, buffer: blob, mime, durationMs, peaks };
+    const reply = await holdWindow(boxApi().voiceUploadNote(note));
     if (!reply.ok) {
       if (reply.status === 409 && reply.id && host.notes)
         return pending.fail({ noteId: reply.id, error: reply.error });

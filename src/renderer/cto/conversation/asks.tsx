@@ -1,5 +1,6 @@
 /** The cards on which the agent is answered, and the one that tells of its provider's retries. */
 import { useMemo } from 'react';
+import { useStore as useStoreOf } from 'zustand';
 import { RetryCard } from '../../chat/cards/notice-cards.tsx';
 import { PermissionCard } from '../../chat/cards/permission-card.tsx';
 import { QuestionCard } from '../../chat/cards/question-card.tsx';
@@ -15,7 +16,8 @@ import { bringIntoSight } from './into-sight.ts';
 /** For the view around the cards, which has to notice when one leaves with the focus. */
 export const useAsks = ({ store }: SessionStream) => ({
   permissions: useLive(store, fields => fields.permissions),
-  questions: useLive(store, fields => fields.questions),
+  // At once: a letter that comes before the next frame would still reach a card whose words have gone.
+  questions: useStoreOf(store, fields => fields.questions),
   retryInfo: useLive(store, fields => fields.retryInfo),
 });
 

@@ -4,6 +4,7 @@
  */
 import { create } from 'zustand';
 import { onBoxLeft } from '../../foundation/box-left.ts';
+import { holdWindowWhile } from '../../foundation/unsent.ts';
 import { tellFailure } from '../details/telling.ts';
 import { Admission } from './admission.ts';
 
@@ -25,6 +26,11 @@ function begin() {
 }
 
 export const useAdmission = create(begin);
+
+holdWindowWhile(() => {
+  const { outgoing, unknownPending } = useAdmission.getState().admission.store.getState();
+  return outgoing.length + unknownPending.length > 0;
+});
 
 onBoxLeft(() => {
   useAdmission.getState().admission.forget();
