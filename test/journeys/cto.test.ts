@@ -220,41 +220,72 @@ test('lost answers repeat nothing, quick moves add up, and each look shows how t
   const payload = { ...(sent('delegate:start')[0] as object), prompt: 'Sort the imports' };
   const options = [{ label: 'Start a job', action: { type: 'start-job', payload } }];
   desk.cards = desk.cards.filter(card => card !== first);
-  desk.cards.push({ ...first, id: 'imports', title: 'Sort the imports', options });
+  desk.cards.push({ ...first, id: 'imports', title: 'Look at the imports', options });
   const reading = box.hold('GET /api/cto/cards');
   await press('Dashboard');
-  await button('Record the decision').hover();
-  const { x, y } = (await button('Record the decision').boundingBox())!;
-  // What a click would hit in the moment in which it goes.
-  const hit = page.evaluate(
-    ([left, top]) =>
-      new Promise(end => {
-        new MutationObserver((_, watch) => {
-          if (document.body.textContent.includes('Record the decision')) return;
-          watch.disconnect();
-          end(document.elementFromPoint(left!, top!)?.closest('button')?.textContent);
-        }).observe(document.body, { subtree: true, childList: true });
-      }),
-    [x + 10, y + 10],
-  );
-  // By its answer the page is watching.
-  await page.title();
-  reading.end();
-  expect(await hit).toBeUndefined();
+  /** What a click on the button would hit in the moment in which these words go. */
+  async function hitWithout(words: string, label: string, change: () => void) {
+    await button(label).hover();
+    const { x, y } = (await button(label).boundingBox())!;
+    const hit = page.evaluate(
+      ([left, top, words]) =>
+        new Promise(end => {
+          new MutationObserver((_, watch) => {
+            if (document.body.textContent.includes(words)) return;
+            watch.disconnect();
+            end(document.elementFromPoint(left, top)?.closest('button')?.textContent);
+          }).observe(document.body, { subtree: true, childList: true, characterData: true });
+        }),
+      [x + 10, y + 10, words] as const,
+    );
+    // By its answer the page is watching.
+    await page.title();
+    change();
+    return hit;
+  }
+  expect(await hitWithout('Record the decision', 'Record the decision', reading.end)).toBeUndefined();
   await see('Rebuild the search index');
+  // The agent thinks of something else for the same card.
+  const reworded = await hitWithout('Look at the imports', 'Start a job', () => {
+    desk.cards = desk.cards.map(card =>
+      card.id === 'imports' ? { ...card, title: 'Sort the imports' } : card,
+    );
+    tellCto(box.core);
+  });
+  expect(reworded).toBeUndefined();
 
-  // The request never reaches the box, where the same chat has an older job.
+  // The requests never reach the box, where the same chat has an older job, and the plan a task of the same name.
   const before = jobs();
-  const losing = box.intercept('delegate:start', async () => null);
-  await press('Start a job');
-  await see("Couldn't apply “Start a job”: No connection to your box");
-  losing();
+  desk.tonight.push({ id: 'older', name: 'Drop the old invoice endpoint' });
+  for (const [label, channel] of [
+    ['Start a job', 'delegate:start'],
+    ['Queue for tonight', 'POST /api/cto/tonight'],
+  ] as const) {
+    const losing = box.intercept(channel, async () => null);
+    await press(label);
+    await see(`Couldn't apply “${label}”: No connection to your box`);
+    losing();
+  }
   // Another device has taken it up, and nobody has told this one.
   desk.cards = desk.cards.filter(({ id }) => id !== 'imports');
   await press('Start a job');
   await see("Couldn't apply “Start a job”: the suggestion is no longer there");
   await gone('Sort the imports');
   expect(jobs()).toBe(before + 1);
+
+  // Another device judges it at the same moment, and the agent suggests it once more.
+  const racing = box.intercept('POST /api/cto/verdict', (_, answer) => {
+    desk.cards = desk.cards.filter(({ id }) => id !== 'again');
+    return answer();
+  });
+  for (const started of [2, 3]) {
+    desk.cards.push({ ...first, id: 'again', title: 'Split the tests', options });
+    tellCto(box.core);
+    await press('Start a job');
+    await gone('Split the tests');
+    expect(jobs()).toBe(before + started);
+  }
+  racing();
 });
 
 test('a box without the CTO gets one sentence, and is not asked again and again', async () => {

@@ -112,7 +112,12 @@ test('a provider is connected by its key, and an endpoint is probed, saved and p
 
   await page.getByLabel('Name', { exact: true }).fill('Lab Server');
   await page.getByLabel('Base URL').fill(' https://new.example.com/v1 ');
+  const refusal = { ok: false, error: 'unauthorized', detail: 'no such key: sk-secret-2' } as const;
+  const refusing = box.answer('opencode:discover-models', () => refusal);
   await paste('API key (optional)', 'sk-secret-2');
+  await see('The endpoint rejected the key: no such key: ••••');
+  refusing();
+  await button('Probe endpoint').click();
   await button('None').waitFor();
   // An Enter that is held from the probe saves nothing: here it would ask about the clash.
   await page.getByRole('heading', { name: 'Add endpoint' }).click();

@@ -101,6 +101,19 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
     await page.getByText('no open window').waitFor();
     await button('Close').and(page.locator('section *')).dispatchEvent('click');
     await expectAccessible(page);
+    // Another device has stored one since the list was read.
+    const later = box.hold('secrets:list');
+    const meta = { id: 'other', key: 'SEEN_LATE', scope: 'shared', updatedAt: 1 } as const;
+    box.state.secrets.push({ meta, value: 'theirs' });
+    await button('+ Add secret').click();
+    await page.keyboard.type('SEEN_LATE');
+    await page.getByLabel('Value', { exact: true }).fill('x');
+    await page.keyboard.press('Enter');
+    later.end();
+    await button('Replace').waitFor();
+    expect(held('SEEN_LATE')).toEqual(['shared theirs']);
+    await button('Cancel').click();
+
     for (const [chip, scope] of [
       ['Every session', 'shared'],
       ['A project', 'project'],

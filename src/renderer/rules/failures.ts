@@ -72,3 +72,21 @@ export function refusalIn(reply: unknown): Error | null {
 /** The same for a failure that may have no words of its own. */
 export const wordsFor = (error: unknown, fallback: string): string =>
   messageOf(error) ? failureText(error) : fallback;
+
+/**
+ * A refusal may quote the secret that was refused, line by line or as JSON. The words go on without it; one of a few
+ * letters is found in any sentence, and stays.
+ */
+export const withoutSecret = (words: string, secret = ''): string =>
+  secret
+    .split(/[\r\n]+/)
+    .map(line => line.trim())
+    .filter(line => line.length > 5)
+    .flatMap(line => [line, JSON.stringify(line).slice(1, -1)])
+    .reduce((left, quoted) => left.replaceAll(quoted, '••••'), words);
+
+/** The work, whose failure doesn't quote the secret. */
+export const hidingSecret = <Result>(secret: string, work: Promise<Result>): Promise<Result> =>
+  work.catch(error => {
+    throw error instanceof BoxLeftError ? error : new Error(withoutSecret(messageOf(error), secret));
+  });

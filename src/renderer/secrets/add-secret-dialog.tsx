@@ -62,17 +62,23 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
     project: names.some(({ value }) => value === typed.project) ? typed.project : '',
     sessionID: chats.some(({ value }) => value === typed.sessionID) ? typed.sessionID : '',
   };
+  const isNamesake = isInSlotOf(draft);
   const add = useAction(
     null,
-    () => saveSecret(boxApi().secretsSet(buildAddInput(draft)), draft.value, SAVE_FAILED),
-    { reload, isDone: (held: SecretMeta[]) => isStored(held, secrets, isInSlotOf(draft)) },
+    async () => {
+      // Nobody has been warned of one that isn't listed yet.
+      if (!secrets.some(isNamesake) && (await reload())?.some(isNamesake))
+        throw new Error('Nothing is saved yet.');
+      await saveSecret(boxApi().secretsSet(buildAddInput(draft)), draft.value, SAVE_FAILED);
+    },
+    { reload, isDone: (held: SecretMeta[]) => isStored(held, secrets, isNamesake) },
   );
   const change = (fields: Partial<AddDraft>) => {
     setTyped({ ...typed, ...fields });
     add.clearError();
   };
   const canAdd = canAddSecret(draft);
-  const isTaken = canAdd && !add.busy && secrets.some(isInSlotOf(draft));
+  const isTaken = canAdd && !add.busy && secrets.some(isNamesake);
   const submit = async () => {
     if (canAdd && (await add.run())) onClose();
   };

@@ -51,8 +51,9 @@ export function CardAddForm(props: CardAddFormProps) {
   const save = useAction(
     null,
     async () => {
-      // Nobody has been warned of one that wasn't listed yet.
-      if (!listed && (await reload())?.some(isNamesake)) throw new Error('Nothing is saved yet.');
+      // Nobody has been warned of one that isn't listed yet.
+      if (!secrets.some(isNamesake) && (await reload())?.some(isNamesake))
+        throw new Error('Nothing is saved yet.');
       await onSave({
         key,
         value,

@@ -37,6 +37,8 @@ test('a value that a box sends back, in its list or in a refusal, goes no furthe
   const listed = secretsIn([null, { id: 'x' }, { ...STORED, value: 'hunter22' }] as SecretMeta[]);
   expect(listed).toMatchObject([STORED]);
   expect(JSON.stringify(listed)).not.toContain('hunter22');
-  const refusal = Promise.resolve({ ok: false, error: 'bad value hunter22' });
-  await expect(saveSecret(refusal, 'hunter22', '')).rejects.toThrow(/^bad value ••••$/);
+  const refusal = (error: string) => Promise.resolve({ ok: false, error });
+  await expect(saveSecret(refusal('bad value hunter22'), 'hunter22', '')).rejects.toThrow(/^bad value ••••$/);
+  const key = '-----BEGIN KEY-----\nq"83fj2\n';
+  await expect(saveSecret(refusal(JSON.stringify(key)), key, '')).rejects.toThrow(/^"••••\\n••••\\n"$/);
 });

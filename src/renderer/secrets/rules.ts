@@ -1,6 +1,6 @@
 /** What a secret may be called, how it is found, and what adding or editing one sends to the box. */
 import type { SecretInput, SecretMeta, SecretPatch, SecretScope } from '../../shared/box-services.ts';
-import { isUnanswered, messageOf, wordsFor } from '../rules/failures.ts';
+import { isUnanswered, messageOf, withoutSecret, wordsFor } from '../rules/failures.ts';
 import { isNonEmptyText, isObj, listOf, strOrNull } from '../rules/values.ts';
 
 const KEY_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
@@ -144,7 +144,5 @@ export async function saveSecret(
     return { ok: false, error: wordsFor(error, fallback) };
   });
   if (reply?.ok !== false) return;
-  const words = messageOf(reply.error) || fallback;
-  // A value of a few letters is found in any sentence.
-  throw new Error(value && value.length > 5 ? words.replaceAll(value, '••••') : words);
+  throw new Error(withoutSecret(messageOf(reply.error) || fallback, value));
 }

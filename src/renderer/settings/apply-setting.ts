@@ -1,6 +1,8 @@
 /** What a change of a setting does, and what the user is told when it fails. */
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { hidingSecret } from '../rules/failures.ts';
+import { textIn } from '../rules/values.ts';
 import { useConfigValues } from './config-values.ts';
 import { reported } from './failure-notice.tsx';
 import { setDownloadsDir, setPluginsEnabled, useHostSettings } from './host-settings.ts';
@@ -29,10 +31,11 @@ export const saveSetting = (patch: SettingValues, idPrefix: string, headline: st
 
 /** True when it was saved. Never fails. */
 export async function applySetting(entry: SettingEntry, value: unknown): Promise<boolean> {
-  const { configKey, label } = entry;
+  const { configKey, control, label } = entry;
   if (!configKey) return false;
-  const patch = { [configKey]: coerceSettingValue(entry, value) };
-  return saveSetting(patch, `err-${configKey}`, `Couldn't set ${label.toLowerCase()}.`);
+  const saved = save({ [configKey]: coerceSettingValue(entry, value) });
+  const secret = control === 'password' ? textIn(value) : '';
+  return reported(hidingSecret(secret, saved), `err-${configKey}`, `Couldn't set ${label.toLowerCase()}.`);
 }
 
 export const requestRestart = (): void => useStore.getState().setOpencodeRestartNeeded(true);

@@ -137,9 +137,11 @@ test('a key typed while the one before is being saved is saved too, and only the
   await screen.findByText('Saved');
   expect(box.state.config.groqApiKey).toBe('b');
 
-  box.fail('config:update', 'no');
-  await fill('Groq API key', 'c');
+  box.fail('config:update', 'no key: gsk_third');
+  await fill('Groq API key', 'gsk_third');
   await screen.findByText("Couldn't set groq api key.");
+  // It may be read over somebody's shoulder.
+  await screen.findByText('no key: ••••');
   expect([input('Groq API key').value, screen.queryByText('Saved')]).toEqual(['b', null]);
 });
 

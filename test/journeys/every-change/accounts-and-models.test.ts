@@ -2,7 +2,10 @@ import { keyOf } from '../../box/answers/model-cards.ts';
 import { tightPlans } from '../../box/seats.ts';
 import {
   box,
+  button,
   changeEach,
+  labelsOf,
+  next,
   openSettings,
   page,
   press,
@@ -13,10 +16,7 @@ import {
 changeEach(tightPlans, [
   [
     'the seat in use',
-    async () => {
-      await openSettings('Accounts');
-      await press(/^Claude accounts & seats/);
-    },
+    openSeats,
     {
       channel: 'accounts:set-active',
       press: () => press('Use this seat'),
@@ -27,9 +27,56 @@ changeEach(tightPlans, [
           .last()
           .getAttribute('aria-label'),
       held: () => {
-        const { accounts, activeSeatId } = box.state.providers.find(({ provider }) => provider === 'claude')!;
+        const { accounts, activeSeatId } = claude();
         return accounts.flatMap(({ seats }) => seats).find(({ id }) => id === activeSeatId)!.label;
       },
+    },
+  ],
+  [
+    'how seats are chosen',
+    openSeats,
+    {
+      channel: 'accounts:set-mode',
+      press: () => seatChoice(false).click(),
+      shown: () => seatChoice(true).textContent(),
+      held: () => (claude().mode === 'auto' ? 'Automatic' : 'Manual'),
+    },
+  ],
+  [
+    "a seat's name",
+    openSeats,
+    {
+      channel: 'accounts:rename',
+      press: async () => {
+        await press(/^Rename (Priya|k)/);
+        await page.getByRole('textbox', { name: /^Rename / }).fill(next());
+        await page.keyboard.press('Enter');
+      },
+      shown: async () => {
+        await leaveEditor();
+        return labelsOf(page.getByRole('button', { name: /^Rename (Priya|k)/ }));
+      },
+      held: () => [`Rename ${claude().accounts[0]!.seats[1]!.label}`],
+    },
+  ],
+  [
+    'a seat less',
+    async () => {
+      const { seats } = claude().accounts[0]!;
+      seats.push({ ...seats[1]!, id: next(), label: 'Guest' });
+      box.push({ kind: 'accounts.updated', payload: {} });
+      await openSeats();
+    },
+    {
+      channel: 'accounts:remove-seat',
+      press: async () => {
+        const remove = region('Guest').last().getByRole('button', { name: 'Remove', exact: true });
+        await remove.click();
+        await page.mouse.move(0, 0);
+        await remove.last().click();
+      },
+      shown: () => region('Guest').count(),
+      held: () => claude().accounts[0]!.seats.filter(({ label }) => label === 'Guest').length,
     },
   ],
   [
@@ -76,6 +123,29 @@ changeEach(tightPlans, [
       },
     },
   ],
+  [
+    "a model's name",
+    () => openSettings('Models'),
+    {
+      channel: 'models:set-override',
+      press: async () => {
+        await page
+          .getByRole('button', { name: /^Edit / })
+          .last()
+          .click();
+        await page.getByRole('dialog').getByLabel('Name', { exact: true }).fill(next());
+        await page.keyboard.press('Enter');
+      },
+      shown: async () => {
+        await leaveEditor();
+        return page
+          .getByRole('button', { name: /^Edit / })
+          .last()
+          .getAttribute('aria-label');
+      },
+      held: () => `Edit ${box.state.models.at(-1)!.name}`,
+    },
+  ],
   ...(['Main', 'Sub'] as const).map((role): Screen => {
     const availability = () => page.getByRole('checkbox', { name: `${role} availability` }).last();
     return [
@@ -92,3 +162,19 @@ changeEach(tightPlans, [
 ]);
 
 const mistral = () => box.state.access.subscriptions.find(({ id }) => id === 'mistral')!;
+
+const claude = () => box.state.providers.find(({ provider }) => provider === 'claude')!;
+const seatChoice = (pressed: boolean) =>
+  page.getByRole('group', { name: 'Claude seat choice' }).getByRole('button', { pressed });
+
+async function openSeats() {
+  await openSettings('Accounts');
+  const seats = button(/^Claude accounts & seats/);
+  if ((await seats.getAttribute('aria-expanded')) === 'false') await seats.click();
+}
+
+/** After a failure it stays for another try. */
+async function leaveEditor() {
+  const cancel = page.getByRole('dialog').getByRole('button', { name: 'Cancel', exact: true });
+  if (await cancel.isVisible()) await cancel.click({ timeout: 1000 }).catch(() => {});
+}

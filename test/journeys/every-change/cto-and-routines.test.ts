@@ -63,6 +63,23 @@ changeEach(workdayWithRoutines, [
     },
   ],
   [
+    'what the overseeing agent reports and suggests',
+    openDashboard,
+    ...(
+      [
+        ['POST /api/cto/cards/dismiss', /^Got it/, 'health'],
+        ['POST /api/cto/verdict', /^Dismiss suggestion: Quarantine/, 'flaky-test'],
+      ] as const
+    ).map(
+      ([channel, name, id]): Control => ({
+        channel,
+        press: () => press(name),
+        shown: () => button(name).count(),
+        held: () => box.state.ctoDesk.cards.filter(card => card.id === id).length,
+      }),
+    ),
+  ],
+  [
     'a routine that works or rests, and what it remembers',
     async () => {
       box.state.routines.memory.set(routine().id, `Note ${next()}`);

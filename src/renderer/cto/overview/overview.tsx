@@ -48,9 +48,11 @@ interface OverviewProps {
 export function Overview(props: OverviewProps) {
   const { olderBox, busy, cards } = props.data;
   const column = useRef<HTMLDivElement>(null);
-  // A card or a banner that comes or goes moves the buttons of all others beneath the pointer.
+  // A card or a banner that comes or goes moves the buttons of all others beneath the pointer, and one that the agent
+  // words anew has others in their place.
   const { active, stopped } = recordOf(props.state?.backfill);
-  const order = [props.state?.dot, active, stopped, ...cards.map(({ id }) => id)].join('\n');
+  const shown = cards.map(({ id, title, options }) => [id, title, options]);
+  const order = JSON.stringify([props.state?.dot, active, stopped, shown]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useLayoutEffect(() => keepUnpressed(column.current), [order]);
   const bar = (

@@ -2,7 +2,7 @@
 import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
-import { carryOut } from '../../foundation/carry-out.ts';
+import { carryOut, carryOutStep } from '../../foundation/carry-out.ts';
 import { startJob } from '../../foundation/start-job.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
@@ -58,23 +58,22 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
         refs,
         cls: textIn(payload.cls, 'queue-tonight'),
       };
-      return { error: 'queue-tonight failed', ...(await api.ctoTonightAct({ action: 'add', task })) };
+      const readPlan = async () => (await boxApi().ctoTonightGet()).tasks;
+      const known = new Set((await readPlan()).map(held => held.id));
+      await carryOutStep(
+        async () => ({
+          error: 'queue-tonight failed',
+          ...(await boxApi().ctoTonightAct({ action: 'add', task })),
+        }),
+        { reload: readPlan, isDone: tasks => tasks.some(held => held.name === name && !known.has(held.id)) },
+      );
+      return { ok: true };
     }
     case 'plan':
       return isNonEmptyText(payload.planId) ? { ok: true } : refused('plan needs a planId payload');
     default:
       return refused(`unsupported action type: ${type}`);
   }
-}
-
-/** What shows, once an answer was lost, that an option was carried out all the same. A job looks after itself. */
-function traceOf({ label, action: { type, payload } }: CardOption) {
-  if (type !== 'queue-tonight') return {};
-  const name = textIn(payload.name) || label;
-  return {
-    reload: async () => (await boxApi().ctoTonightGet()).tasks.map(task => task.name),
-    isDone: (names: string[]) => names.includes(name),
-  };
 }
 
 /** Options whose card is still there, because the box hasn't heard the verdict: chosen again, they aren't repeated. */
@@ -93,7 +92,7 @@ export async function acceptSuggestion(
   const heard = goneFrom(readCards, id);
   const what = `apply “${label}”`;
   const words = { done: `Applied: ${label}`, unknown: 'unknown error' };
-  const key = `${id} ${label}`;
+  const key = JSON.stringify([id, option]);
   if (!carriedOut.has(key)) {
     const carryOutOption = async () => {
       // Another device may have taken it up, and the notice of that is still on its way.
@@ -102,13 +101,19 @@ export async function acceptSuggestion(
       if (!held.cards.some(card => card.id === id)) throw new Error('the suggestion is no longer there');
       return executeSuggestionOption(option);
     };
-    if (!(await attempt(what, carryOutOption, isPlan ? { unknown: words.unknown } : words, traceOf(option))))
-      return false;
+    if (!(await attempt(what, carryOutOption, isPlan ? { unknown: words.unknown } : words))) return false;
   }
   // The verdict is all that starts a plan.
   if (isPlan) return attempt(what, accept, words, heard);
   carriedOut.add(key);
-  const ending = await carryOut(accept, heard);
-  if (ending.done) carriedOut.delete(key);
+  let isGone = false;
+  const reload = async () => {
+    const held = await readCards();
+    isGone = held !== null && heard.isDone(held);
+    return held;
+  };
+  const ending = await carryOut(accept, { ...heard, reload });
+  // The box refuses a verdict on what another device has judged. The agent may suggest it again.
+  if (ending.done || isGone) carriedOut.delete(key);
   return true;
 }

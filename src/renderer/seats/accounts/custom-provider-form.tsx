@@ -9,7 +9,7 @@ import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { useWriting } from '../../foundation/writing.ts';
-import { BoxLeftError, failureText } from '../../rules/failures.ts';
+import { BoxLeftError, failureText, hidingSecret } from '../../rules/failures.ts';
 import { countOf } from '../../rules/format.ts';
 import { isEqual } from '../../rules/keep-same.ts';
 import looks from '../looks.module.css';
@@ -124,7 +124,7 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
       customProviderDraftError(draft, subscriptions) ??
       (found?.ticked.length === 0 && 'Select at least one model.');
     if (fault) throw new Error(fault);
-    await (found ? save(found.ticked, mayReplace) : probe()).finally(() => setWork(null));
+    await hidingSecret(apiKey, found ? save(found.ticked, mayReplace) : probe()).finally(() => setWork(null));
   });
 
   const editDetails = () => {

@@ -12,6 +12,7 @@ import { createChange } from '../../foundation/change.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { refreshModelCatalog } from '../../foundation/model-catalog.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { withoutSecret } from '../../rules/failures.ts';
 import { CLAUDE_SITE_URL } from '../../rules/hosts.ts';
 import { listOf, numOrNull, textIn } from '../../rules/values.ts';
 import { isAnyTurnRunning, putRestartOff, restartChatEngine } from '../restart-engine.ts';
@@ -123,14 +124,15 @@ export class ConnectFlow extends Flow<ConnectPhase> {
     } else if (phase.kind === 'needsCode') {
       await this.handIn(
         { action: 'code', id, methodIndex: phase.methodIndex, code: value },
+        value,
         'Sign-in failed',
       );
     } else if (phase.kind === 'needsKey') {
-      await this.handIn({ action: 'key', id, key: value }, 'Save failed');
+      await this.handIn({ action: 'key', id, key: value }, value, 'Save failed');
     }
   };
 
-  private async handIn(request: ProviderAuthRequest, whatFailed: string): Promise<void> {
+  private async handIn(request: ProviderAuthRequest, value: string, whatFailed: string): Promise<void> {
     const { step } = this;
     const reply = await askProviderAuth(request).catch(() =>
       this.patch(step, { inputError: UNREACHABLE_TEXT }),
@@ -140,7 +142,7 @@ export class ConnectFlow extends Flow<ConnectPhase> {
     const inputError =
       reply.error === 'unauthorized'
         ? `That ${request.action} didn't work. Try again.`
-        : `${whatFailed}: ${reply.error || 'unknown'}`;
+        : `${whatFailed}: ${withoutSecret(textIn(reply.error) || 'unknown', value)}`;
     this.patch(step, { inputError });
   }
 

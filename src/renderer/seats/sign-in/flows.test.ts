@@ -234,3 +234,10 @@ test('a cancel that the box misses closes all the same, is told, and is not sent
   expect([accountsResignCancel.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0]);
   expect(useStore.getState().appToasts.at(-1)?.message).toMatch(/expire by itself\. Home was not changed/);
 });
+
+test('a key that its refusal quotes is not shown', async () => {
+  box({}, { start: { shape: 'key' }, key: { ok: false, error: 'no such key: sk-secret' } });
+  const { flow, phase } = await connect();
+  await flow.submit('sk-secret');
+  expect(phase()).toMatchObject({ inputError: 'Save failed: no such key: ••••' });
+});
