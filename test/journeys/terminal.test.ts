@@ -1,5 +1,5 @@
 /** A real shell behind the box, worked in through the real window. */
-import { rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
@@ -467,4 +467,68 @@ test('a program that ended while the line was down leaves the screen to the next
   await run('echo $((6 * 7))');
   await shows('42');
   expect(await lines()).not.toContain('it fills the screen');
+});
+
+test('a new window draws a running program’s screen apart from what stood there before', async () => {
+  const { page, box } = client;
+  const { startUpMs } = box.terminals;
+  onTestFinished(() => {
+    box.terminals.startUpMs = startUpMs;
+  });
+  // The box would tell again that the screen was cleared.
+  await run('clear; exit');
+  await shows('[Enter starts it again]');
+  await run('');
+  await run(String.raw`draw() { printf '\e[H\e[2J'; printf 'full\n%.0s' {1..20}; }; echo before`);
+  await shows('before');
+  await run(
+    String.raw`(trap draw WINCH; trap "printf '\e[?1049l'; exit" INT; printf '\e[?1049h'; draw; while :; do sleep .01; done)`,
+  );
+  await shows('full');
+  box.terminals.startUpMs = 250;
+  await page.reload();
+  await shows('full');
+  // It is drawn anew a moment later.
+  await page.waitForTimeout(1000);
+  await terminalOf(page).locator('textarea').focus();
+  await page.keyboard.press('Control+C');
+  await shows('before');
+  expect(await lines()).not.toContain('full');
+});
+
+test('output that the box no longer remembers has a sign, with a progress bar in it too', async () => {
+  const { page, box } = client;
+  const [sign, done] = ['begin', 'done'].map(name => join(tmpdir(), `brelo-${name}-${process.pid}`));
+  onTestFinished(() => {
+    for (const file of [sign, done]) rmSync(file!, { force: true });
+  });
+  await run(
+    String.raw`clear; echo waits; until [ -e ${sign} ]; do sleep .1; done; for n in {1..60}; do seq 1000; printf 'bar\n\e[A\e[K'; done; touch ${done}`,
+  );
+  await shows('waits');
+  await box.goOffline();
+  writeFileSync(sign!, '');
+  await expect.poll(() => existsSync(done!)).toBe(true);
+  await box.comeBack();
+  await shows('1000');
+  await page.keyboard.press('Control+Shift+F');
+  await page.keyboard.type('left out');
+  await shows('[output left out]');
+  await page.getByRole('button', { name: 'Close (Esc)' }).click();
+});
+
+test('a half-written line stays when the box has restarted its shells', async () => {
+  const { page, box } = client;
+  await run('clear');
+  await page.keyboard.type('echo half');
+  await shows(/echo half$/);
+  await box.goOffline();
+  box.terminals.stop();
+  await box.comeBack();
+  await shows(/\$$/);
+  // The shell draws its prompt anew a moment later.
+  await page.waitForTimeout(1000);
+  await run('echo $((6 * 7))');
+  await shows('42');
+  await shows(/echo half$/);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Output, STOP } from './output.ts';
+import { Output, STOP, toldOnce } from './output.ts';
 
 const ROOM = { cols: 80, rows: 20_000 };
 
@@ -51,3 +51,10 @@ test.each([
   expect(drawn.split('[output left out]').length).toBeGreaterThan(1);
   expect(drawn.endsWith('line 99999\r\n$ ')).toBe(true);
 });
+
+const [before, live, after] = [200, 40, 30].map(count => `${count}: ${lines(count)}`);
+test.each([
+  ['told again behind it', `${live}${before}${live}${after}`, `${before}${live}${after}`],
+  ['not told again', `${live}${after}`, `${live}${after}`],
+  ['one line, over and over', 'y\r\n'.repeat(500), 'y\r\n'.repeat(500)],
+])('what a pty printed at first is drawn once: %s', (_, text, drawn) => expect(toldOnce(text)).toBe(drawn));

@@ -18,6 +18,17 @@ export const STOP = '\x03';
 const MODES = /\x1b\[\?[\d;]+[hl]/g;
 export const GAP = '\x1b[m\r\n\x1b[2m[output left out]\x1b[m\r\n';
 
+/** Lines that are told again are alike for longer. */
+const ALIKE_CHARS = 100;
+
+/** A joined pty may print on before it tells its last output again, and that holds those lines too. */
+export function toldOnce(text: string): string {
+  const again = text.indexOf(text.slice(0, ALIKE_CHARS), ALIKE_CHARS);
+  let end = 0;
+  while (end < again && text[end] === text[again + end]) end += 1;
+  return text.slice(end < again ? end : 0);
+}
+
 interface Piece {
   text: string;
   /** At most. */

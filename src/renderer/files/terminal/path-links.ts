@@ -5,7 +5,8 @@ import { PREVIEW_PATH_EVENT, raisePageEvent } from '../../foundation/page-events
 import { listOf } from '../../rules/values.ts';
 import { parsePathRef } from '../../transcript/text/find-paths.ts';
 
-const WHOLE = /(?<![A-Za-z0-9])[~/][\w./~-]*[\w-](?::\d+)?/g;
+/** A script without capitals may have no spaces either, so its letters end a path. */
+const WHOLE = /(?<![\p{Lu}\p{Ll}\d])[~/][\p{Lu}\p{Ll}\w./~@+-]*[\p{Lu}\p{Ll}\w-](?::\d+)?/gu;
 /** As compilers write it. Without its line it is too often something else. */
 const RELATIVE = /(?<![\w./~@:-])[\w.-][\w./-]*\.[A-Za-z]\w*:\d+/g;
 

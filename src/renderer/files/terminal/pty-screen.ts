@@ -21,7 +21,7 @@ import { pastedKeys, terminalKeyAction } from './keys.ts';
 import { LOOK } from './look.ts';
 import { holdsKeysBack, letKeysGoOn } from './lost-keys.ts';
 import { handleOsc52 } from './osc52.ts';
-import { GAP, Output, STOP } from './output.ts';
+import { GAP, Output, STOP, toldOnce } from './output.ts';
 import { pathLinks, relativePathLinks } from './path-links.ts';
 import { PTY_PATIENCE_MS, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
 import { ToldAgain } from './told-again.ts';
@@ -30,6 +30,8 @@ const SCROLLBACK_LINES = 100_000;
 /** A frame smaller than this is hidden or collapsed, and its size means nothing. */
 const MIN_FRAME_PX = 50;
 const CLIPBOARD_MS = 1000;
+/** A joined pty tells its last output first. A full screen that is drawn ahead of that would stay when its program ends. */
+const TELLING_MS = 300;
 
 /** The widget does one step for each, and the page stands still meanwhile. No program means so many. */
 const MOST_REPEATS = 100_000;
@@ -46,6 +48,8 @@ const PLAIN = '\x1b7\x1b[?1049l\x1b[!p\x1b[?1000;1002;1003l';
 const MOVES_UP = /\x1b\[[\d;]*[AFHdf]/;
 /** So much is no prompt: it is all that the box remembers, and what came before that is lost. */
 const MUCH_CHARS = 1000;
+/** A log with a progress bar, and no program that has only drawn its screen anew. */
+const MANY_SCREENS_CHARS = 50 * MUCH_CHARS;
 
 export interface PtyStart extends Omit<PtySpawn, 'cols' | 'rows'> {
   /** Its program is part of a flow, which alone decides whether it is started again. */
@@ -94,7 +98,9 @@ export class PtyScreen {
     linkHandler: { activate: openAddress },
   });
   private readonly sizes = new ResizeObserver(() => {
-    if (this.fit()) resizePty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
+    // The first size goes with the start.
+    if (this.fit() && (this.hasPrinted || this.life === 'runs'))
+      resizePty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
   });
   private readonly output = new Output(
     (piece, drawn) => this.widget.write(piece, drawn),
@@ -115,10 +121,10 @@ export class PtyScreen {
     private readonly pty: PtyStart,
     private readonly onFind: () => void,
   ) {
-    this.told = new ToldAgain((text, isStrange) => {
-      if (isStrange && !MOVES_UP.test(text)) this.markBreak(text);
-      this.output.add(text);
-    }, pty.isOld);
+    this.told = new ToldAgain(
+      (text, isStrange) => this.output.add(isStrange ? this.afterBreak(text) : text),
+      pty.isOld,
+    );
     const { widget } = this;
     widget.loadAddon(this.fitter);
     widget.loadAddon(this.search);
@@ -220,11 +226,11 @@ export class PtyScreen {
     this.stopListening ??= boxApi().onPtyEvent(event => this.show(event));
     this.told.begin();
     const answer = spawnPty({ ...pty, cols, rows });
-    redrawPty(pty.sessionKey, cols, rows);
     try {
       const refusal = refusalIn(await answer);
       if (refusal) throw refusal;
       if (this.life === 'asked') this.life = 'runs';
+      setTimeout(() => this.redraw(), TELLING_MS);
     } catch (error) {
       if (this.closed) return;
       this.life = isUnanswered(error) ? 'unsure' : 'ended';
@@ -238,6 +244,10 @@ export class PtyScreen {
     }
     // The line has dropped meanwhile, and with it what the box told.
     if (!this.closed && timesBack !== this.timesBack) this.comeBack();
+  }
+
+  private redraw(): void {
+    if (!this.closed) redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
   }
 
   /**
@@ -264,11 +274,15 @@ export class PtyScreen {
     if (this.heedsEnter) this.output.add(STARTS_AGAIN);
   }
 
-  /** Between what stands here and the next something is missing. */
-  private markBreak(next: string): void {
-    if (this.widget.buffer.active.type === 'alternate')
-      this.output.add(`${PLAIN}\r\n\x1b[2m[the program has ended]\x1b[0m\r\n`);
-    else if (next.length >= MUCH_CHARS) this.output.add(GAP);
+  /** Between what stands here and the next something may be missing. */
+  private afterBreak(next: string): string {
+    const { type, cursorX } = this.widget.buffer.active;
+    const isRedrawn = MOVES_UP.test(next);
+    if (type === 'alternate')
+      return isRedrawn ? next : `${PLAIN}\r\n\x1b[2m[the program has ended]\x1b[0m\r\n${next}`;
+    if (next.length >= (isRedrawn ? MANY_SCREENS_CHARS : MUCH_CHARS)) return GAP + toldOnce(next);
+    // The next shell's prompt would draw itself over the last line.
+    return cursorX > 0 && !isRedrawn ? `\r\n${next}` : next;
   }
 
   /** The clipboard takes a moment to answer, and the Enter behind a paste must not overtake it. */

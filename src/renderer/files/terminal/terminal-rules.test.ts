@@ -55,6 +55,7 @@ test.each([
 test.each([
   ['see /tmp/x. and ~/notes, (/a/b-)', ['/tmp/x', '~/notes', '/a/b-'], []],
   ['/tmp ~user src/a/b 1/2/3 12:30', [], []],
+  ['/a/@b/c++/é.md:4 café/d/e /tmp/xを開く', ['/a/@b/c++/é.md:4', '/tmp/x'], []],
   ['/r/a.ts:12:5 ./src/a.ts:3 main.go:7: no', ['/r/a.ts:12'], ['./src/a.ts:3', 'main.go:7']],
 ])('the paths in %s', (row, whole, relative) => {
   expect(findBoxPaths(row).map(({ raw }) => raw)).toEqual(whole);
