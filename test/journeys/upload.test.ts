@@ -1,6 +1,6 @@
 /** A large file takes another way to the box than any other body. */
 import { randomBytes } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { appendFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -26,14 +26,26 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
   const bytes = randomBytes(BYTES);
   writeFileSync(picked, bytes);
   const session = await page.context().newCDPSession(page);
-  const { result } = await session.send('Runtime.evaluate', {
-    expression: `document.querySelector('input[type="file"]')`,
-  });
-  await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [picked] });
+  const pick = async () => {
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: `document.querySelector('input[type="file"]')`,
+    });
+    await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [picked] });
+  };
+  await pick();
   const chip = page.getByRole('listitem').filter({ hasText: 'picked.bin' });
   await expect.poll(() => chip.getAttribute('title')).toMatch(/^.+\/.*picked\.bin$/);
   const arrived = box.state.files.get((await chip.getAttribute('title')) ?? '') as Uint8Array;
   expect(bytes.equals(arrived)).toBe(true);
+  await page.getByRole('button', { name: 'Remove attachment' }).click();
+
+  // A log, for example, which is written to before it has gone.
+  const ahead = box.hold('GET /api/version');
+  await pick();
+  await ahead.arrived();
+  appendFileSync(picked, 'more');
+  ahead.end();
+  await expect.poll(() => chip.getAttribute('title')).toContain('has changed since you chose it');
   await page.getByRole('button', { name: 'Remove attachment' }).click();
 
   const upload = (projectName = 'infra') =>
@@ -47,6 +59,10 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
   const path = await upload();
   expect(path).toMatch(/ä\.bin$/);
   expect(box.state.files.get(path)).toHaveLength(BYTES);
+
+  const odd = box.intercept('POST /api/upload', async () => ({ status: 999, headers: {}, body: '' }));
+  await expect(upload()).rejects.toThrow('Failed to fetch');
+  odd();
 
   // A file that is taken back while it is on its way.
   const held = box.hold('POST /api/upload');
@@ -78,6 +94,7 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
   let headers = {};
   /** The page's frame of the box, which sends the file, or the page has to send it itself. */
   let hasFrame = true;
+  let breaksOff = false;
   const elsewhere = createServer((request, reply) => {
     asked.push(request.method);
     request.resume().on('end', () => reply.writeHead(200, OPEN_TO_ALL).end('{"path":"/elsewhere"}'));
@@ -85,7 +102,10 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
   const impostor = createServer((request, reply) => {
     const isAsked = request.method === 'OPTIONS' || (request.method === 'GET' && hasFrame);
     const status = isAsked ? 200 : 307;
-    request.resume().on('end', () => reply.writeHead(status, { ...headers, location }).end());
+    request.resume().on('end', () => {
+      if (breaksOff && request.method === 'POST') reply.destroy();
+      else reply.writeHead(status, { ...headers, location }).end();
+    });
   });
   onTestFinished(() => void [elsewhere, impostor].map(server => server.close()));
   await new Promise<void>(resolve => elsewhere.listen(0, '127.0.0.1', resolve));
@@ -96,6 +116,9 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
   hasFrame = false;
   await expect(upload()).rejects.toThrow('Failed to fetch');
   expect(asked).toEqual(['GET']);
+  breaksOff = true;
+  await expect(upload()).rejects.toThrow('Failed to fetch');
+  breaksOff = false;
 
   // The host doesn't see the replies of such a box. Another project has a preflight of its own.
   headers = OPEN_TO_ALL;

@@ -240,8 +240,8 @@ export class Requests {
       }
       const responseHeaders = preflightAnswer(origin, request.headers);
       this.session.tell('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
-    } else if (isRedirect(paused)) {
-      // It would carry the file to another server.
+    } else if (responseStatusCode === undefined || isRedirect(paused)) {
+      // The line has broken, or the file would go on to another server.
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     } else {
       this.session.tell('Fetch.continueResponse', {

@@ -86,6 +86,18 @@ test('an event stream is read, and opened again after a drop', async () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('with another pairing the stream is left for its own', async () => {
+  listen();
+  await until(() => connected === 1);
+  config = { ...config, boxToken: 'another' };
+  box.tell('pty', 'of the box before');
+  await until(() => box.streams.size === 0 && vi.getTimerCount() === 2);
+  vi.advanceTimersByTime(3_000);
+  await until(() => connected === 2);
+  expect(box.requests[1]?.headers.authorization).toBe('Bearer another');
+  expect(heard).toEqual([]);
+});
+
 test('a refusal and a missing pairing are tried again until they end', async () => {
   config = { projects: [], serverUrl: 'no address' };
   box.answer = () => (box.requests.length < 3 ? 401 : undefined);

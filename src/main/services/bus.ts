@@ -80,6 +80,8 @@ export function createBusConsumer({ config, kind, onPayload, onConnected }: BusO
     if (onConnected) attempt(onConnected);
     const frames = new FrameCutter();
     for await (const chunk of reply.body.setEncoding('utf8')) {
+      // The desktop has been paired anew, or with no box any more.
+      if (config().boxToken !== boxToken) return;
       lastBytes = Date.now();
       for (const frame of frames.push(chunk)) {
         const envelope = readFrame(frame, kind);

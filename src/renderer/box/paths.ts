@@ -24,6 +24,17 @@ const numberOr = (value: unknown, fallback: number): number => numOrNull(value) 
 /** The platform takes the page's blobs and files as they are, without reading them into memory first. */
 const asBody = (bytes: BlobLike): BodyInit => bytes as BodyInit;
 
+/** The browser reads no folder, and no file that was changed since it was picked. Both fail like a broken line. */
+async function mustBeReadable(bytes: BlobLike): Promise<void> {
+  if (!(bytes instanceof File)) return;
+  await bytes
+    .slice(0, 1)
+    .arrayBuffer()
+    .catch(() => {
+      throw new Error("The file can't be read: it is a folder, or has changed since you chose it.");
+    });
+}
+
 const sizeOf = (bytes: BlobLike): number => ('size' in bytes ? bytes.size : bytes.byteLength);
 
 function mustBeOk(response: Response): Response {
@@ -148,6 +159,9 @@ export const pathMembers = {
       body: asBody(buffer),
       timeoutMs: uploadLimitOf(sizeOf(buffer)),
       ...(signal && { signal: signal as AbortSignal }),
+    }).catch(async error => {
+      await mustBeReadable(buffer);
+      throw error;
     });
     const reply = await readRecord(response);
     if (!response.ok || reply.error) throw new Error(replyError(response.status, reply));

@@ -84,6 +84,20 @@ test.each([200, 401])('what a box still answers once it was left reaches nobody:
   expect(heard).not.toHaveBeenCalled();
 });
 
+test.each([
+  ['is silent', () => {}],
+  [
+    'is in the middle of its answer',
+    (response: ServerResponse) => response.writeHead(200).write('{"result":'),
+  ],
+])('nobody waits on for a box that %s when it is left', async (_, begin) => {
+  answer = response => {
+    begin(response);
+    setTimeout(() => useStore.getState().clearPairing(), 50);
+  };
+  await expect(rpc('usage:list')).rejects.toThrow(BoxLeftError);
+});
+
 test('a line that breaks in the middle of a reply is a failure, not an empty answer', async () => {
   answer = response => {
     response.writeHead(200, { 'content-length': 100 }).write('{"result":');

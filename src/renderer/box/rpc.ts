@@ -1,10 +1,10 @@
 /** Remote calls to the paired box, and what its other HTTP requests share with them. */
 import type { BoxArgs, BoxChannel, BoxReply, Loose } from '../../shared/box-calls.ts';
 import { withoutTrailingSlashes } from '../../shared/transport.ts';
+import { onBoxLeft } from '../foundation/box-left.ts';
 import { fetchFromBox } from '../foundation/bridge.ts';
 import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
-import { useStore } from '../foundation/store/store.ts';
 import { BoxLeftError, messageOf } from '../rules/failures.ts';
 import { isNonEmptyText, isObj } from '../rules/values.ts';
 import { limitOf } from './limits.ts';
@@ -96,6 +96,13 @@ function send(url: string, init: RequestInit, timeoutMs: number | undefined): Pr
   return isLargeFile(body) ? sendFile(url, init, body) : fetchWithTimeout(url, init, timeoutMs);
 }
 
+/** Aborted when the box is left. What still waited for it, maybe in vain, would hold up the same read of the next one. */
+let pairing = new AbortController();
+onBoxLeft(() => {
+  pairing.abort();
+  pairing = new AbortController();
+});
+
 /**
  * One request with the pairing's address and token as they are now. Rejects when the token is refused, and when the box
  * was left meanwhile: its answer would be taken for the next one's.
@@ -103,21 +110,25 @@ function send(url: string, init: RequestInit, timeoutMs: number | undefined): Pr
 export async function boxFetch(path: string, request: BoxRequest = {}): Promise<Response> {
   const { timeoutMs, headers, ...rest } = request;
   const url = serverBase() + path;
-  // A redirect would carry the body, and the keys in it, to another server.
-  const init: RequestInit = { ...rest, redirect: 'error', headers: authHeaders(clientToken(), headers) };
-  const { boxSeq } = useStore.getState();
-  const isLeft = () => useStore.getState().boxSeq !== boxSeq;
+  const { signal: left } = pairing;
+  const init: RequestInit = {
+    ...rest,
+    signal: rest.signal ? AbortSignal.any([rest.signal, left]) : left,
+    // It would carry the body, and the keys in it, to another server.
+    redirect: 'error',
+    headers: authHeaders(clientToken(), headers),
+  };
   let status = 0;
   try {
     const response = await send(url, init, timeoutMs);
     status = response.status;
     if (status === 401) throw new AuthRequiredError();
-    if (!isLeft()) return response;
+    if (!left.aborted) return response;
   } catch (error) {
-    if (!isLeft()) throw error;
+    if (!left.aborted) throw error;
   } finally {
     // A request that nobody wanted any more says nothing about the line.
-    if (!isLeft() && (status !== 0 || !rest.signal?.aborted))
+    if (!left.aborted && (status !== 0 || !rest.signal?.aborted))
       for (const listener of answerListeners) listener(status);
   }
   throw new BoxLeftError();
@@ -180,6 +191,7 @@ function noteBoxUpgrading(): void {
 
 async function call(channel: BoxChannel, args: unknown[], timeoutMs = limitOf(channel)): Promise<unknown> {
   const started = performance.now();
+  const { signal: left } = pairing;
   let ms = 0;
   let status = 0;
   let reply: Loose;
@@ -194,8 +206,8 @@ async function call(channel: BoxChannel, args: unknown[], timeoutMs = limitOf(ch
     status = response.status;
     reply = recordOrBreak(response, await response.text());
   } catch (error) {
-    const unlogged = [AuthRequiredError, ServerNotConfiguredError, BoxLeftError];
-    if (!unlogged.some(kind => error instanceof kind)) {
+    if (left.aborted) throw new BoxLeftError();
+    if (!(error instanceof AuthRequiredError || error instanceof ServerNotConfiguredError)) {
       ship('error', 'rpc failed', {
         channel,
         ms: Math.round(performance.now() - started),

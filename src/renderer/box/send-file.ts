@@ -44,6 +44,9 @@ async function openSender(
 
 const failure = () => new TypeError('Failed to fetch');
 
+/** No `Response` takes another one. */
+const isUsual = (status: number): boolean => status >= 200 && status < 600;
+
 /** A signal that gives up after a long silence. */
 function createPatience(signal: AbortSignal | null | undefined) {
   const silence = new AbortController();
@@ -87,7 +90,8 @@ async function sendWith(patience: Patience, url: string, init: RequestInit, file
     const answer = new Promise<Response>((resolve, reject) => {
       port.onmessage = ({ data }) => {
         if (data === 'sending') heard();
-        else if (data) resolve(new Response(data.text || null, { status: data.status }));
+        else if (data && isUsual(data.status))
+          resolve(new Response(data.text || null, { status: data.status }));
         else reject(failure());
       };
       // The frame's process has ended.
@@ -120,7 +124,7 @@ const sendFromHere = (
     request.onloadend = () => {
       const { status, responseText, responseURL } = request;
       const isFromBox = responseURL === new URL(url).href;
-      if (isFromBox && status >= 200 && status < 600) resolve(new Response(responseText || null, { status }));
+      if (isFromBox && isUsual(status)) resolve(new Response(responseText || null, { status }));
       else reject(failure());
     };
     signal.addEventListener('abort', () => request.abort());
