@@ -6,6 +6,7 @@ import { type ClaimOutcome, classifyClaimResult, networkFailure } from '../../sh
 import { withoutTrailingSlashes } from '../../shared/transport.ts';
 import { getBreloPreload } from '../foundation/bridge.ts';
 import { saveClientToken } from '../foundation/credentials.ts';
+import { mustBeReadable } from '../foundation/readable-file.ts';
 import { arrayBufferToBase64, base64ToBytes } from '../rules/base64.ts';
 import { isObj, numOrNull, recordsIn, textIn } from '../rules/values.ts';
 import { uploadLimitOf } from './limits.ts';
@@ -23,17 +24,6 @@ const numberOr = (value: unknown, fallback: number): number => numOrNull(value) 
 
 /** The platform takes the page's blobs and files as they are, without reading them into memory first. */
 const asBody = (bytes: BlobLike): BodyInit => bytes as BodyInit;
-
-/** The browser reads no folder, and no file that was changed since it was picked. Both fail like a broken line. */
-async function mustBeReadable(bytes: BlobLike): Promise<void> {
-  if (!(bytes instanceof File)) return;
-  await bytes
-    .slice(0, 1)
-    .arrayBuffer()
-    .catch(() => {
-      throw new Error("The file can't be read: it is a folder, or has changed since you chose it.");
-    });
-}
 
 const sizeOf = (bytes: BlobLike): number => ('size' in bytes ? bytes.size : bytes.byteLength);
 

@@ -274,11 +274,22 @@ test('who has gone elsewhere hears that the session could not be made', async ()
   expect(store().appToasts).toMatchObject([{ message: expect.stringContaining('No room left') }]);
 });
 
-test('a file that was lost with a closed window leaves no empty session behind', async () => {
-  const { file: _, ...lost } = file('a', 'sums.csv');
-  const start = open('new-project', { cwd: INFRA, input: 'Total the sums', attachments: [lost] });
+test.each<[string, object, string]>([
+  ['was lost with a closed window', { file: undefined }, 'Failed to upload sums.csv'],
+  [
+    'has changed since it was picked',
+    {
+      file: Object.assign(new File(['a'], 'sums.csv'), {
+        slice: () => ({ arrayBuffer: async () => Promise.reject(new Error('NotReadableError')) }),
+      }),
+    },
+    "sums.csv can't be read: it is a folder, or has changed since you chose it.",
+  ],
+])('a file that %s leaves no empty session behind', async (_, change, error) => {
+  const attachments = [{ ...file('a', 'sums.csv'), ...change }];
+  const start = open('new-project', { cwd: INFRA, input: 'Total the sums', attachments });
   await start.submit();
-  expect([asked(), start.store.getState().error]).toEqual([[], 'Failed to upload sums.csv']);
+  expect([asked(), start.store.getState().error]).toEqual([[], error]);
 });
 
 test('spoken words that are on their way go along, and who has gone elsewhere hears when they fail', async () => {

@@ -9,6 +9,7 @@ import { ofBox } from '../foundation/box-left.ts';
 import { boxCapability } from '../foundation/capabilities.ts';
 import { creationFailureText } from '../foundation/created-session.ts';
 import { beginLanding } from '../foundation/landing.ts';
+import { mustBeReadable } from '../foundation/readable-file.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { isWritten } from '../foundation/unsent.ts';
@@ -98,9 +99,11 @@ export class DraftStart {
     this.store.setState({ error: null });
     this.update({ submitting: true });
     try {
-      // It can't be uploaded any more, and each try would leave an empty session.
-      const lost = draft.attachments.find(({ file, remotePath }) => !file && !remotePath);
-      if (lost) throw new Error(`Failed to upload ${lost.filename}`);
+      // What can't be uploaded any more would leave an empty session with each try.
+      for (const { file, remotePath, filename } of draft.attachments) {
+        if (!file && !remotePath) throw new Error(`Failed to upload ${filename}`);
+        if (!remotePath) await mustBeReadable(file);
+      }
       await send();
     } catch (error) {
       if (error instanceof BoxLeftError) return;

@@ -10,6 +10,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { laterInSight } from '../../foundation/in-sight.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting } from '../../foundation/writing.ts';
+import { BoxLeftError } from '../../rules/failures.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
 import {
   APPROVAL_FEEDBACK_COPY,
@@ -49,7 +50,9 @@ async function settleApprovalDecision(
   decision: ApprovalDecision,
   send: () => Promise<unknown>,
 ): Promise<ApprovalOutcome> {
-  const outcome = await send().then(classifyApprovalReply, () => 'unconfirmed' as const);
+  const outcome = await send().then(classifyApprovalReply, error =>
+    error instanceof BoxLeftError ? 'done' : 'unconfirmed',
+  );
   const { pushAppToast } = useStore.getState();
   if (outcome === 'unavailable') {
     const tone = decision === 'approve' ? 'error' : undefined;

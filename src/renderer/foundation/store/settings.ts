@@ -70,6 +70,7 @@ export const createSettings: Slice<
         toast({ message, ...(!isApplied && { tone: 'error' as const }) });
         if (ok) refreshModelCatalog();
       } catch (error) {
+        if (error instanceof BoxLeftError) return;
         await get()
           .refresh()
           .catch(() => {});

@@ -4,7 +4,7 @@ import type { Project, RailNode } from '../../../shared/workspace.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { beginLanding } from '../../foundation/landing.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { messageOf } from '../../rules/failures.ts';
+import { BoxLeftError, messageOf } from '../../rules/failures.ts';
 import { type Place, windowAt, windowPinId } from '../../rules/place.ts';
 import { OPEN_SESSION_FAILED } from '../../rules/rail.ts';
 import { showError, showFailure } from './notices.ts';
@@ -44,7 +44,9 @@ export function useOpenVirtual() {
       setOpening(started.current);
     };
     show([...started.current, key]);
-    await openSession(node.sessionId).catch(() => showError(OPEN_SESSION_FAILED));
+    await openSession(node.sessionId).catch(error => {
+      if (!(error instanceof BoxLeftError)) showError(OPEN_SESSION_FAILED);
+    });
     show([...started.current].filter(other => other !== key));
   }, []);
   return { opening, openVirtual };
