@@ -29,8 +29,8 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   useEffect(() => {
     if (asked && area) area.scrollTop = 0;
   }, [asked, area]);
-  // When one comes or goes, the others move beneath the pointer.
-  const requests = blocking.map(({ id }) => id).join('\n');
+  // When one comes or goes, the others move beneath the pointer. Those that wait unseen move nothing.
+  const requests = (showsBlocking ? blocking : blocking.slice(0, 1)).map(({ id }) => id).join('\n');
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useEffect(() => keepUnpressed(area), [requests, area]);
   // A lower window, or a longer message, leaves the cards less room.

@@ -190,6 +190,17 @@ test('no Enter or space of somebody who sends a message allows anything', async 
   expect(reply).not.toHaveBeenCalled();
 });
 
+test('a request can be answered at once when one that waited unseen behind it has gone', async () => {
+  onTestFinished(dropStrayPresses());
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  onTestFinished(() => clock.mockRestore());
+  const { stream } = open(['a', 'b', 'c']);
+  clock.mockReturnValue(2000);
+  stream.store.setState({ permissions: ['b', 'c'].map(asks) });
+  await screen.findByText(/^1 more request/);
+  expect(fireEvent.keyDown(screen.getByText('Allow once'), { key: 'Enter' })).toBe(true);
+});
+
 test.each([
   ['webfetch', ['https://a.dev/x'], 'Fetch a web resource?', 'https://a.dev/x'],
   ['read', ['.env', '.env.local'], 'Allow this action?', '.env\n.env.local'],

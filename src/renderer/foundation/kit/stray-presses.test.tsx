@@ -67,16 +67,19 @@ test.each([
     <Button
       key={name}
       tone="default"
-      ariaLabel={kind === 'namesakes' ? 'Mark read' : undefined}
+      ariaLabel={kind === 'namesakes' ? `Unpin ${name}` : undefined}
       onClick={() => (acted += name)}
     >
-      {name}
+      {kind === 'namesakes' ? 'x' : name}
     </Button>
   );
   render(<div {...(kind === 'chips' && PRESSES_REPEAT)}>{[...'abcd'].map(button)}</div>);
   render(button('z'));
   for (const [at, name] of [...met].entries()) {
-    const [target, detail] = [screen.getByText(name), Math.min(at + 1, 3)];
+    const [target, detail] = [
+      screen.getByRole('button', { name: new RegExp(`${name}$`) }),
+      Math.min(at + 1, 3),
+    ];
     for (const [name, held] of [
       ['mouseDown', 0],
       ['click', 80],
@@ -99,22 +102,24 @@ test.each([
   expect(act).toHaveBeenCalledTimes(times);
 });
 
+const at = (clientX: number) => ({ clientX, clientY: 5, detail: 1 });
+
 test.each([
-  ['rests', [], 0],
-  ['has been elsewhere', [90], 1],
+  ['rests', () => {}, 0],
+  ['has been elsewhere', () => fireEvent.mouseOver(document.body, at(90)), 1],
+  ['is a finger', () => fireEvent.touchStart(document.body), 1],
 ])(
   'a control that comes where the pointer has pressed takes a quick click when that %s',
-  (_, visits, times) => {
+  (_, meanwhile, times) => {
     const allow = vi.fn();
     const { rerender } = render(<button type="button">Next</button>);
-    const at = (clientX: number) => ({ clientX, clientY: 5, detail: 1 });
     fireEvent.mouseDown(screen.getByRole('button'), at(5));
     rerender(
       <button type="button" key="new" onClick={allow}>
         Allow
       </button>,
     );
-    for (const x of visits) fireEvent.mouseOver(document.body, at(x));
+    meanwhile();
     const button = screen.getByRole('button');
     fireEvent.mouseOver(button, at(5));
     fireEvent.mouseDown(button, at(5));
@@ -122,6 +127,17 @@ test.each([
     expect(allow).toHaveBeenCalledTimes(times);
   },
 );
+
+test('a press that the browser had aimed before a card was kept off the pointer reaches nothing', () => {
+  const allow = vi.fn();
+  render(<button type="button" onClick={allow} />);
+  const button = screen.getByRole('button');
+  fireEvent.mouseOver(button, at(5));
+  button.style.pointerEvents = 'none';
+  fireEvent.mouseDown(button, at(5));
+  fireEvent.click(button, at(5));
+  expect(allow).not.toHaveBeenCalled();
+});
 
 test('a held press is dropped when its button has come to ask for something else', () => {
   const merge = vi.fn();

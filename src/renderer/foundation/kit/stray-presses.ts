@@ -25,11 +25,12 @@ const lyingAt = (target: Element) => ({
 
 function keepPointerOff(element: Element): void {
   // No style's animation: those stand still for whoever wants less motion.
-  const keeping = element.animate?.({ pointerEvents: ['none', 'none'] }, { fill: 'forwards' });
+  const keeping = element.animate?.({ pointerEvents: ['none', 'none'] }, 2 * UNREAD_MS);
   setTimeout(() => {
-    keeping?.cancel();
+    keeping?.finish();
+    if (!element.isConnected) return;
     // The browser will tell of the element as if it had only now come under the pointer.
-    const target = keeping && pointer && document.elementFromPoint(pointer.clientX, pointer.clientY);
+    const target = pointer && document.elementFromPoint(pointer.clientX, pointer.clientY);
     if (target && element.contains(target)) known = lyingAt(target);
   }, UNREAD_MS);
 }
@@ -104,8 +105,9 @@ function mayRepeat({ key, target, shiftKey }: KeyboardEvent, first: KeyboardEven
 /** What a press at this element is meant for. */
 function aimAt(target: Element) {
   const control = target.closest(CONTROL);
-  const words = control && (control.getAttribute('aria-label') || control.textContent);
-  return { control, words, repeats: takesRepeats(target) };
+  // In a list they differ only by the name of what they act on: "Unpin Invoices", "Unpin Prices".
+  const verb = control?.getAttribute('aria-label')?.split(' ')[0];
+  return { control, looks: control && `${verb} ${control.innerHTML}`, repeats: takesRepeats(target) };
 }
 
 /** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
@@ -128,7 +130,7 @@ export function dropStrayPresses(): () => void {
   // The next press may go to an input method, and only its repeats come here.
   const onKeyUp = ({ key }: KeyboardEvent) => firstPresses.delete(key);
 
-  let pressed: ReturnType<typeof aimAt> = { control: null, words: null, repeats: false };
+  let pressed: ReturnType<typeof aimAt> = { control: null, looks: null, repeats: false };
   let pressedAt = 0;
   let releasedAt = 0;
   let scrolledAt = Number.NEGATIVE_INFINITY;
@@ -155,6 +157,11 @@ export function dropStrayPresses(): () => void {
     if (card && (isOther || card !== known.card)) keepPointerOff(card);
     else if (isOther && control.matches(CONTROL)) cameAt = event.timeStamp;
   };
+  // A finger rests nowhere, and the browser tells only with its next press what has come there.
+  const onTouch = () => {
+    spot = null;
+    pointer = null;
+  };
   const onWheel = (event: WheelEvent) => {
     spot = null;
     scrolledAt = event.timeStamp;
@@ -168,8 +175,8 @@ export function dropStrayPresses(): () => void {
     const isUnread = isAtSpot(event) && now - cameAt < UNREAD_MS && !pressed.control?.contains(target);
     onMove(event);
     spot = event;
-    // From the third on, or when a list that moves up brings the same words there again.
-    const isNamesake = aim.control !== pressed.control && aim.words === pressed.words;
+    // From the third on, or when a list that moves up brings its like there.
+    const isNamesake = aim.control !== pressed.control && aim.looks === pressed.looks;
     isSteady = (detail > 2 && now - pressedAt >= STEADY_MS) || (isNamesake && now - releasedAt >= STEADY_MS);
     pressedAt = now;
     if (!isEcho(event)) pressed = aim;
@@ -177,6 +184,8 @@ export function dropStrayPresses(): () => void {
     // Beneath the last of a row of chips lies something else.
     isStray = isElsewhere && !(pressed.repeats && aim.repeats);
     isStray ||= isUnread && !isSteady && !aim.repeats;
+    // Of a card that has just slid there the browser may tell only with the press itself.
+    isStray ||= getComputedStyle(target).pointerEvents === 'none';
     if (isStray) drop(event);
   };
   const onClick = (event: MouseEvent) => {
@@ -191,6 +200,7 @@ export function dropStrayPresses(): () => void {
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
+  window.addEventListener('touchstart', onTouch, { ...options, passive: true });
   window.addEventListener('mousemove', onMove, options);
   window.addEventListener('mouseover', onMouseOver, options);
   window.addEventListener('mousedown', onMouseDown, options);

@@ -112,6 +112,16 @@ test('a scroll to the tail that is told only after the key doesn’t take the re
   expect(scroll.isFollowing).toBe(true);
 });
 
+test('a key leads to the tail, though the agent writes on before the browser gets there', () => {
+  fireEvent.keyDown(scroller, { key: 'Home' });
+  scrollTo(0);
+  fireEvent.keyDown(scroller, { key: 'End' });
+  size({ scrollHeight: 1300 });
+  scrollTo(600);
+  expect(scroller.scrollTop).toBe(1300);
+  expect(scroll.isFollowing).toBe(true);
+});
+
 test('a hidden panel, which has no height, is not at its tail', () => {
   fireEvent.wheel(scroller, { deltaY: -10 });
   scrollTo(100);

@@ -129,6 +129,8 @@ export class TranscriptScroll {
     let touchY = 0;
     /** When the user last turned upwards, until it has moved the transcript. */
     let turnedAt = Number.NEGATIVE_INFINITY;
+    /** Where the tail was when the user last went on. The agent may write on before the browser gets there. */
+    let tailAhead = Number.POSITIVE_INFINITY;
 
     const onGesture = (event: Gesture) => {
       intent.lastInputAt = performance.now();
@@ -137,6 +139,7 @@ export class TranscriptScroll {
       const y = 'touches' in event ? (event.touches[0]?.clientY ?? touchY) : touchY;
       const isUpward = isUpwardScrollGesture(event, scroller, y - touchY) && !isTakenInside(event, scroller);
       turnedAt = isUpward ? intent.lastInputAt : Number.NEGATIVE_INFINITY;
+      tailAhead = isUpward ? Number.POSITIVE_INFINITY : scroller.scrollHeight - scroller.clientHeight;
       if (isUpward) this.letGo();
       touchY = y;
     };
@@ -147,6 +150,7 @@ export class TranscriptScroll {
       'pointerdown',
       () => {
         intent.pointerDown = true;
+        tailAhead = Number.POSITIVE_INFINITY;
         this.target = null;
         intent.pointerScrolled = false;
       },
@@ -183,12 +187,15 @@ export class TranscriptScroll {
         isOnlyScrolled && isUp
           ? false
           : classifyFollowOnScroll(scroller, before.top, hasUserScrollIntent(intent, performance.now()));
+      const hasArrived =
+        !this.isFollowing && now.top > before.top && now.top >= tailAhead - FOLLOW_THRESHOLD_PX;
       before = now;
       // It may tell of the way to the tail that was taken before the key. The key's own way is still to come.
       const isLate = !isUp && performance.now() - turnedAt < LATE_SCROLL_MS;
       if (isUp) turnedAt = Number.NEGATIVE_INFINITY;
-      if (isLate) return;
-      if (follow !== undefined && !this.isJumping) this.follow(follow);
+      if (isLate || this.isJumping) return;
+      if (hasArrived) this.toTail();
+      else if (follow !== undefined) this.follow(follow);
     };
     scroller.addEventListener('scroll', onScroll, options);
     scroller.addEventListener(
