@@ -5,6 +5,7 @@ import { writingAt } from '../composer/writing.ts';
 import { setWindowApi } from '../foundation/api.ts';
 import { initialFields } from '../foundation/store/initial.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { holdWindow } from '../foundation/unsent.ts';
 import { keepWriting } from '../foundation/writing.ts';
 import type { CompatibilityCard } from './compatibility.ts';
 import { useUpdateFlows } from './use-update-flows.ts';
@@ -85,14 +86,30 @@ test.each([
   expect(api.autoUpdateInstall).toHaveBeenCalledTimes(1);
 });
 
-test('the restart waits for whoever is writing, and for their word', async () => {
-  writingAt('s').setState({ input: 'Half a sentence' });
+test.each([
+  [
+    'whoever is writing',
+    () => {
+      writingAt('s').setState({ input: 'Half a sentence' });
+      return () => writingAt('s').setState({ input: '' });
+    },
+  ],
+  [
+    'words on their way to the box',
+    () => {
+      let arrive = () => {};
+      void holdWindow(new Promise<void>(resolve => (arrive = resolve)));
+      return arrive;
+    },
+  ],
+])('the restart waits for %s, and for its user’s word', async (_, begin) => {
+  const end = begin();
   const { flows, updateAll, downloaded } = openFlows([DESKTOP]);
   await updateAll();
   await act(async () => downloaded());
   expect(api.autoUpdateInstall).not.toHaveBeenCalled();
   expect(flows.current.banner?.actionLabel).toBe('Restart to update');
-  writingAt('s').setState({ input: '' });
+  end();
   await act(async () => flows.current.onBannerAction());
   expect(api.autoUpdateInstall).toHaveBeenCalledOnce();
 });

@@ -6,6 +6,7 @@ import { carryOut } from '../foundation/carry-out.ts';
 import { isSomebodyInMidText } from '../foundation/kit/take-focus.ts';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { isWindowHeld } from '../foundation/unsent.ts';
 import { isAnythingWritten } from '../foundation/writing.ts';
 import { failureText, isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
 import type { CompatibilityCard } from './compatibility.ts';
@@ -50,6 +51,7 @@ export const isTextHeld = (): boolean =>
   isSomebodyInMidText() ||
   isAnythingUnsent() ||
   isAnythingWritten() ||
+  isWindowHeld() ||
   useStore.getState().drafts.some(({ input, attachments }) => input.trim() !== '' || attachments.length > 0);
 
 export type UpdateQuestion =

@@ -75,8 +75,11 @@ export function PlanCard({
   const canSend = !busy && feedback.trim() !== '';
   const full = atDelegateCap ? `Too many background jobs running (${DELEGATE_CAP})` : undefined;
 
-  const sendByKey = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (key === 'Enter' && !nativeEvent.isComposing && canSend) onSendFeedback(feedback);
+  const sendByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !canSend) return;
+    // The card goes at once: the key would still write a new line in the composer, which has the focus then.
+    event.preventDefault();
+    onSendFeedback(feedback);
   };
 
   return (

@@ -230,6 +230,15 @@ test('feedback that can’t be sent after the plan has gone is in the composer',
   expect(reply).toHaveBeenCalledWith('q', [['No']], 's');
 });
 
+test('the Enter that sends feedback writes nothing in the composer, which has the focus by then', async () => {
+  const { reply, user, composer } = open({ plan });
+  render(<textarea ref={composer.inputRef} />);
+  await user.type(feedbackField(), 'add tests{Enter}');
+  expect(reply).toHaveBeenCalled();
+  expect(document.activeElement).toBe(composer.inputRef.current);
+  expect(composer.inputRef.current?.value).toBe('');
+});
+
 test('a job takes the plan on the model that is remembered, unless too many run', async () => {
   const start = vi.fn(async () => ({ ok: false }));
   localStorage.setItem(delegateModelKey('infra'), JSON.stringify({ providerID: 'openai', modelID: 'gone' }));

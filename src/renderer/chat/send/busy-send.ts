@@ -5,6 +5,7 @@ import { resolveAgentMentions } from '../../composer/typeahead.ts';
 import type { Writing } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
+import { holdWindow } from '../../foundation/unsent.ts';
 import { splitSlashText } from '../../rules/commands.ts';
 import { failureText } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
@@ -89,7 +90,7 @@ export class BusySends {
       return this.drafts.giveBack(taken, failureText(reason, NOT_SENT));
     }
     await holdUp(this.parts.composer.knowCommands(message.text));
-    await holdUp(this.deliver(message, taken));
+    await holdUp(holdWindow(this.deliver(message, taken)));
   }
 
   private async deliver(message: OnItsWay, taken: Writing): Promise<void> {

@@ -235,6 +235,20 @@ test('a prompt whose answer never comes holds up the next for a while only, and 
   vi.useRealTimers();
 });
 
+test('the window is held until the box has a message, though later ones no longer wait for it', async () => {
+  await startTurn();
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'], shouldAdvanceTime: true });
+  const slow = box.hold('opencode:prompt');
+  const sending = write('First');
+  await slow.arrived();
+  vi.advanceTimersByTime(15_000);
+  await sending;
+  expect(isWindowHeld()).toBe(true);
+  slow.end();
+  await vi.waitFor(() => expect(isWindowHeld()).toBe(false));
+  vi.useRealTimers();
+});
+
 test('a message that waits behind a slow one dismisses only what was asked before it', async () => {
   await startTurn();
   const ask = (id: string) => {
