@@ -1,6 +1,7 @@
 /** What must stay in sight, and in one piece, in the smallest window. */
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { SIGN_IN_LINK } from '../box/answers/sign-ins.ts';
 import { workday } from '../box/fixtures.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
@@ -37,6 +38,12 @@ test("a request's buttons show, and no card pushes the composer out", async () =
   await client.page.getByText('SMTP_PASSWORD').waitFor();
   await button('+ Add secret').click();
   await expectInSight(button(/^Handoff/));
+});
+
+test('the key into the sidebar leaves it as it stands where the selected row shows', async () => {
+  await promptField(client.page).press('F6');
+  await client.page.getByRole('treeitem', { selected: true }).and(client.page.locator(':focus')).waitFor();
+  await expectInSight(button('Open the CTO overview'));
 });
 
 test('Tab into a form that is higher than the transcript shows its first question', async () => {
@@ -126,5 +133,16 @@ test('a notice in the settings lies on no control of their rows', async () => {
   const { x, width } = (await notice.boundingBox())!;
   const starts = await controls.evaluateAll(all => all.map(each => each.getBoundingClientRect().left));
   expect(Math.min(...starts)).toBeGreaterThan(x + width);
+  await page.keyboard.press('Escape');
+});
+
+test("a sign-in's field stays in sight when the link arrives above it", async () => {
+  const { page } = client;
+  await button('Settings…').click();
+  await page.getByRole('tab', { name: 'Accounts' }).click();
+  await button('Claude accounts & seats').click();
+  await button('Add seat to').click();
+  await page.locator(`a[href="${SIGN_IN_LINK}"]`).waitFor();
+  await expectInSight(page.getByLabel('Code from the page'));
   await page.keyboard.press('Escape');
 });

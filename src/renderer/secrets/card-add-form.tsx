@@ -108,7 +108,6 @@ export function CardAddForm(props: CardAddFormProps) {
         onChange={event => setHint(event.target.value)}
         onKeyDown={onEnter(submit)}
       />
-      {isTaken && <TakenNote name={key} />}
       <div className={styles.footer}>
         <Button tone="ghost" disabled={save.busy} onClick={onClose}>
           Cancel
@@ -123,6 +122,8 @@ export function CardAddForm(props: CardAddFormProps) {
           {save.busy ? 'saving…' : isTaken ? 'Replace' : 'Save'}
         </Button>
       </div>
+      {/* Below the buttons, which would lose their place beside the hint. */}
+      {isTaken && <TakenNote name={key} />}
       {isWrongKey(key) && <ErrorLine message={KEY_ERROR} />}
       {save.error && <ErrorLine message={save.error} />}
     </div>

@@ -40,7 +40,9 @@ export function stepThroughPanes(): () => void {
     if (event.shiftKey) panes.reverse();
     const next = panes.find(pane => !pane.contains(from) && from.compareDocumentPosition(pane) & side);
     const pane = next ?? panes[0];
-    if (pane) wayInto(pane)?.focus();
+    const way = pane && wayInto(pane);
+    // A tree hands the focus on to one of its rows, and may itself be higher than what shows of it.
+    way?.focus({ preventScroll: way.role === 'tree' });
   };
   // Bubbling, so that the terminal can keep the key.
   window.addEventListener('keydown', onKeyDown);

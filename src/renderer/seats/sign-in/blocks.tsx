@@ -1,6 +1,6 @@
 /** What the sign-ins draw while they run. */
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { CopyButton } from '../../foundation/kit/copy-button.tsx';
@@ -131,19 +131,27 @@ interface ClaudeLoginBlockProps {
   onSubmitCode: (code: string) => Promise<void>;
 }
 
-export const ClaudeLoginBlock = ({
+export function ClaudeLoginBlock({
   login: { sessionKey, cwd, url, inputError },
   onSubmitCode,
-}: ClaudeLoginBlockProps) => (
-  <div className={looks.pile}>
-    <p className={looks.muted}>
-      Open the link below in your browser, then paste the code Claude shows you here.
-    </p>
-    {url && <SignInLink url={url} />}
-    <CodeInput error={inputError} onSubmit={onSubmitCode} />
-    <ServerTerminal sessionKey={sessionKey} cwd={cwd} launcherId="claude-auth-login" />
-  </div>
-);
+}: ClaudeLoginBlockProps) {
+  const block = useRef<HTMLDivElement>(null);
+  // The link comes after the field has the focus, and would push it out of sight.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once when it comes.
+  useEffect(() => {
+    if (block.current?.contains(document.activeElement)) bringIntoView(block.current);
+  }, [url]);
+  return (
+    <div ref={block} className={looks.pile}>
+      <p className={looks.muted}>
+        Open the link below in your browser, then paste the code Claude shows you here.
+      </p>
+      {url && <SignInLink url={url} />}
+      <CodeInput error={inputError} onSubmit={onSubmitCode} />
+      <ServerTerminal sessionKey={sessionKey} cwd={cwd} launcherId="claude-auth-login" />
+    </div>
+  );
+}
 
 export function WaitingBlockBody({ url, instructions }: { url: string; instructions: string }) {
   const [open, setOpen] = useState(false);
