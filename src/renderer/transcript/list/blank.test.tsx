@@ -56,6 +56,16 @@ test.each<[string, Span, Span[], number]>([
 ])('%s', async (_, span, rows, times) => {
   const onBlank = vi.fn();
   render(<List span={span} rows={rows} onBlank={onBlank} />);
-  await new Promise(resolve => setTimeout(resolve, 300));
+  await new Promise(resolve => setTimeout(resolve, 500));
   expect(onBlank).toHaveBeenCalledTimes(times);
+});
+
+test('while it scrolls, its rows may still be on their way', async () => {
+  const onBlank = vi.fn();
+  const { container } = render(<List span={[-900, 500]} rows={[[-900, -500]]} onBlank={onBlank} />);
+  const scrolling = setInterval(() => (container.firstElementChild!.scrollTop += 1), 20);
+  await new Promise(resolve => setTimeout(resolve, 400));
+  expect(onBlank).not.toHaveBeenCalled();
+  clearInterval(scrolling);
+  await vi.waitFor(() => expect(onBlank).toHaveBeenCalledOnce());
 });

@@ -19,13 +19,18 @@ export function isBlank(list: Element, scroller: Element): boolean {
 export function useBlankNet(list: RefObject<Element | null>, onBlank: () => void): void {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => {
-    const look = () => {
+    // By the second frame it has heard of every scroll, and has measured itself, however busy the machine is.
+    const lookSoon = (top?: number) =>
+      setTimeout(() => requestAnimationFrame(() => requestAnimationFrame(() => look(top))), SETTLE_MS);
+    const look = (top?: number) => {
       timer.current = undefined;
       const scroller = list.current?.closest('[data-virtuoso-scroller]');
-      if (scroller && isBlank(list.current!, scroller)) onBlank();
+      if (!scroller || !isBlank(list.current!, scroller)) return;
+      // While it scrolls, its rows come after it.
+      if (scroller.scrollTop === top) onBlank();
+      else timer.current = lookSoon(scroller.scrollTop);
     };
-    // By the second frame it has heard of every scroll, and has measured itself, however busy the machine is.
-    timer.current ??= setTimeout(() => requestAnimationFrame(() => requestAnimationFrame(look)), SETTLE_MS);
+    timer.current ??= lookSoon();
   });
   useEffect(() => () => clearTimeout(timer.current), []);
 }

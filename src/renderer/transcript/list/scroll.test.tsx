@@ -122,6 +122,20 @@ test('a key leads to the tail, though the agent writes on before the browser get
   expect(scroll.isFollowing).toBe(true);
 });
 
+test.each([
+  ['after the wheel', 'scrollend'],
+  ['by a press', 'click'],
+])('earlier rows that come %s leave the reader where they are', (_, ending) => {
+  fireEvent.wheel(scroller, { deltaY: -10 });
+  scrollTo(0);
+  fireEvent.wheel(scroller, { deltaY: 10 });
+  scrollTo(10);
+  scroller.dispatchEvent(new Event(ending));
+  size({ scrollHeight: 3000 });
+  scrollTo(2010);
+  expect(scroll.isFollowing).toBe(false);
+});
+
 test('a hidden panel, which has no height, is not at its tail', () => {
   fireEvent.wheel(scroller, { deltaY: -10 });
   scrollTo(100);

@@ -160,6 +160,8 @@ export class TranscriptScroll {
       'click',
       ({ target }) => {
         this.press = { at: performance.now(), opens: isOpener(target as Element) };
+        // It may come from a key, and bring earlier rows.
+        tailAhead = Number.POSITIVE_INFINITY;
       },
       { ...options, capture: true },
     );
@@ -203,6 +205,8 @@ export class TranscriptScroll {
       () => {
         this.isJumping = false;
         onScroll();
+        // Whatever moves the reader from now on, such as earlier rows, isn't their own way to the tail.
+        tailAhead = Number.POSITIVE_INFINITY;
       },
       options,
     );
