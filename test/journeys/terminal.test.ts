@@ -532,3 +532,34 @@ test('a half-written line stays when the box has restarted its shells', async ()
   await shows('42');
   await shows(/echo half$/);
 });
+
+test('a new program keeps the size that it began with, and the next one’s table its first line', async () => {
+  const { page, box } = client;
+  const { launchers } = box.terminals;
+  onTestFinished(() => void launchers.delete('shell'));
+  const widths = new Set<number>();
+  launchers.set('shell', (screen, { cols }) => {
+    widths.add(cols);
+    screen.print('ready');
+    return { write() {}, resize: width => widths.add(width) };
+  });
+  await run('clear; exit');
+  await shows('[Enter starts it again]');
+  await run('');
+  await shows('ready');
+  // The box is told the size a moment later.
+  await page.waitForTimeout(1000);
+  expect(widths.size).toBe(1);
+
+  const edge = `+${'-'.repeat(110)}+`;
+  const table = [edge, '| Name', edge, ...Array.from({ length: 9 }, (_, n) => `| ${n} ${'.'.repeat(84)}`)];
+  await box.goOffline();
+  box.terminals.stop();
+  launchers.set('shell', screen => {
+    screen.print(table.join('\r\n'));
+    return { write() {} };
+  });
+  await box.comeBack();
+  await shows(/^\| 8/);
+  expect((await lines()).join('')).toContain(`${edge}| Name${edge}| 0`);
+});

@@ -32,6 +32,8 @@ const MIN_FRAME_PX = 50;
 const CLIPBOARD_MS = 1000;
 /** A joined pty tells its last output first. A full screen that is drawn ahead of that would stay when its program ends. */
 const TELLING_MS = 300;
+/** A program that is new has drawn something by then. */
+const SILENT_MS = 2000;
 
 /** The widget does one step for each, and the page stands still meanwhile. No program means so many. */
 const MOST_REPEATS = 100_000;
@@ -215,6 +217,7 @@ export class PtyScreen {
   private async start(): Promise<void> {
     const { runsOnce, isOld, ...pty } = this.pty;
     const goesOn = this.hasPrinted && this.life !== 'ended';
+    const isJoined = this.life !== 'ended' && (this.hasPrinted || isOld === true);
     this.life = 'asked';
     this.fit();
     const { cols, rows } = this.widget;
@@ -230,7 +233,7 @@ export class PtyScreen {
       const refusal = refusalIn(await answer);
       if (refusal) throw refusal;
       if (this.life === 'asked') this.life = 'runs';
-      setTimeout(() => this.redraw(), TELLING_MS);
+      setTimeout(() => this.redraw(isJoined), TELLING_MS);
     } catch (error) {
       if (this.closed) return;
       this.life = isUnanswered(error) ? 'unsure' : 'ended';
@@ -246,8 +249,14 @@ export class PtyScreen {
     if (!this.closed && timesBack !== this.timesBack) this.comeBack();
   }
 
-  private redraw(): void {
-    if (!this.closed) redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
+  /** A new program knows its size, and what it draws for another one may stay on the screen. */
+  private redraw(isJoined: boolean): void {
+    if (this.closed) return;
+    const { cols, rows } = this.widget;
+    const tell = isJoined ? redrawPty : resizePty;
+    tell(this.pty.sessionKey, cols, rows);
+    // Another window may have started it long ago.
+    if (!isJoined && !this.hasPrinted) setTimeout(() => this.redraw(!this.hasPrinted), SILENT_MS);
   }
 
   /**
@@ -280,7 +289,9 @@ export class PtyScreen {
     const isRedrawn = MOVES_UP.test(next);
     if (type === 'alternate')
       return isRedrawn ? next : `${PLAIN}\r\n\x1b[2m[the program has ended]\x1b[0m\r\n${next}`;
-    if (next.length >= (isRedrawn ? MANY_SCREENS_CHARS : MUCH_CHARS)) return GAP + toldOnce(next);
+    if (next.length >= MANY_SCREENS_CHARS) return GAP + toldOnce(next);
+    // A program may print the same line twice in this, as the edges of a table.
+    if (next.length >= MUCH_CHARS && !isRedrawn) return GAP + next;
     // The next shell's prompt would draw itself over the last line.
     return cursorX > 0 && !isRedrawn ? `\r\n${next}` : next;
   }
