@@ -482,7 +482,7 @@ test('a new window draws a running program’s screen apart from what stood ther
   await run(String.raw`draw() { printf '\e[H\e[2J'; printf 'full\n%.0s' {1..20}; }; echo before`);
   await shows('before');
   await run(
-    String.raw`(trap draw WINCH; trap "printf '\e[?1049l'; exit" INT; printf '\e[?1049h'; draw; while :; do sleep .01; done)`,
+    String.raw`(trap draw WINCH; trap "printf '\e[?1049l'; exit" INT; printf '\e[?1049h'; draw; while :; do read -t .05; done)`,
   );
   await shows('full');
   box.terminals.startUpMs = 250;
