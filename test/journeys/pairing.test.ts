@@ -121,6 +121,8 @@ test('who cancels a pairing, or keeps the current server, stays with it, however
     await press('Connect');
     await claims.arrived();
     await press('Cancel');
+    // The host has heard of that once it has answered.
+    expect(await server()).toBe(box.url);
     claims.release();
 
     await openLink();
@@ -130,6 +132,7 @@ test('who cancels a pairing, or keeps the current server, stays with it, however
     // The form of a new link has no "Cancel" for the claim before.
     await openLink();
     await press('Keep the current server');
+    expect(await server()).toBe(box.url);
     claims.end();
     await promptField(page).fill('Are you still there?');
     await promptField(page).press('Enter');
