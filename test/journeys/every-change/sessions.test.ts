@@ -19,17 +19,20 @@ const FAILURE = /\bno (connection|answer)\b/i;
 
 /** What the screen tells of by its failure alone: it claims as many as were asked for, but for one that it calls failed. */
 let asked = 0;
+/** Before it is pressed, a failure that shows is an earlier one's. */
+let isPressed = false;
 /** A toast may have gone by the next look. */
 let hasFailed = false;
 const done = (channel: string, ask: () => Promise<unknown>, held: () => number): Control => ({
   channel,
-  press: () => {
+  press: async () => {
+    if (await button('Dismiss error').isVisible()) await press('Dismiss error');
     asked += 1;
-    hasFailed = false;
-    return ask();
+    [isPressed, hasFailed] = [true, false];
+    await ask();
   },
   shown: async () => {
-    hasFailed ||= (await page.getByText(FAILURE).filter({ visible: true }).count()) > 0;
+    hasFailed ||= isPressed && (await page.getByText(FAILURE).filter({ visible: true }).count()) > 0;
     return asked - Number(hasFailed);
   },
   held,
@@ -37,9 +40,8 @@ const done = (channel: string, ask: () => Promise<unknown>, held: () => number):
 
 async function openAnew(name: string, held: () => number) {
   await openChat(name);
-  if (await button('Dismiss error').isVisible()) await press('Dismiss error');
   asked = held();
-  hasFailed = false;
+  [isPressed, hasFailed] = [false, false];
 }
 
 async function command(name: string) {
