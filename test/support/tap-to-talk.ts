@@ -1,13 +1,9 @@
 import type { Page } from 'playwright-core';
 
-/** The keys go out together: on a busy machine a press in steps lasts so long that it counts as push-to-talk. */
-export async function tapToTalk({ keyboard }: Page): Promise<void> {
-  await Promise.all([
-    keyboard.down('Control'),
-    keyboard.down('Shift'),
-    keyboard.down('M'),
-    keyboard.up('M'),
-    keyboard.up('Shift'),
-    keyboard.up('Control'),
-  ]);
-}
+/** In one go: on a busy machine a press in steps lasts so long that it counts as push-to-talk. */
+export const tapToTalk = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const keys = { key: 'M', code: 'KeyM', ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true };
+    for (const type of ['keydown', 'keyup'])
+      (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent(type, keys));
+  });
