@@ -18,7 +18,7 @@ import { isDemoMode } from './foundation/platform.ts';
 import { loadPersistedSnapshot, useStore } from './foundation/store/store.ts';
 import { keepAnimationsInStep } from './foundation/theme/in-step.ts';
 import { applyTheme } from './foundation/theme/theme.ts';
-import { storeNow } from './foundation/unsent.ts';
+import { watchClosing } from './foundation/unsent.ts';
 import { migrateModelPrefs } from './models/migrate-prefs.ts';
 import { keepDrafts } from './new-session/keep-drafts.ts';
 import { App } from './shell/app.tsx';
@@ -81,7 +81,7 @@ async function boot(): Promise<void> {
     applyTheme('system');
   } else if (bridge) {
     installBridge(bridge);
-    window.addEventListener('pagehide', storeNow);
+    watchClosing();
     await chooseDesktopTransport(bridge);
     void initRendererLogging('desktop');
   }

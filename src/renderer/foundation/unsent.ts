@@ -53,6 +53,13 @@ export const holdWindowWhile = (hasWords: () => boolean): void => void holds.pus
 
 export const isWindowHeld = (): boolean => sends.size > 0 || holds.some(hasWords => hasWords());
 
+export function watchClosing(): void {
+  window.addEventListener('beforeunload', event => {
+    if (isWindowHeld()) event.preventDefault();
+  });
+  window.addEventListener('pagehide', storeNow);
+}
+
 /** Files themselves can't be stored: one that isn't on the box has to be attached again. */
 const withoutFiles = <T extends Written>(written: T): T => ({
   ...written,

@@ -20,6 +20,7 @@ import {
   isStored,
   isWrongKey,
   KEY_ERROR,
+  refuseUnwarned,
   SAVE_FAILED,
   saveSecret,
 } from './rules.ts';
@@ -66,9 +67,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
   const add = useAction(
     null,
     async () => {
-      // Nobody has been warned of one that isn't listed yet.
-      if (!secrets.some(isNamesake) && (await reload())?.some(isNamesake))
-        throw new Error('Nothing is saved yet.');
+      await refuseUnwarned(secrets, reload, isNamesake);
       await saveSecret(boxApi().secretsSet(buildAddInput(draft)), draft.value, SAVE_FAILED);
     },
     { reload, isDone: (held: SecretMeta[]) => isStored(held, secrets, isNamesake) },

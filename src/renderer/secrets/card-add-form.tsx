@@ -8,7 +8,7 @@ import { Select } from '../foundation/kit/select.tsx';
 import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { onEnter, TakenNote, VALUE_NOTE, ValueField } from './parts.tsx';
-import { isStored, isValidSecretKey, isWrongKey, KEY_ERROR } from './rules.ts';
+import { isStored, isValidSecretKey, isWrongKey, KEY_ERROR, refuseUnwarned } from './rules.ts';
 import styles from './secrets.module.css';
 
 const SCOPES = [
@@ -51,9 +51,7 @@ export function CardAddForm(props: CardAddFormProps) {
   const save = useAction(
     null,
     async () => {
-      // Nobody has been warned of one that isn't listed yet.
-      if (!secrets.some(isNamesake) && (await reload())?.some(isNamesake))
-        throw new Error('Nothing is saved yet.');
+      await refuseUnwarned(secrets, reload, isNamesake);
       await onSave({
         key,
         value,

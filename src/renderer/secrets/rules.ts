@@ -132,6 +132,16 @@ export function isPatched(held: SecretMeta[], before: SecretMeta, { key, hint, v
   );
 }
 
+/** Nobody has been warned of a secret in its place that isn't listed yet. */
+export async function refuseUnwarned(
+  listed: SecretMeta[],
+  reload: () => Promise<SecretMeta[] | null>,
+  isInItsPlace: (secret: SecretMeta) => boolean,
+): Promise<void> {
+  if (!listed.some(isInItsPlace) && (await reload())?.some(isInItsPlace))
+    throw new Error('Nothing is saved yet.');
+}
+
 /** Fails with words that can be shown: the box's own, unless they quote the value. */
 export async function saveSecret(
   call: Promise<{ ok: boolean; error?: string }>,

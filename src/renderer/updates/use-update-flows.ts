@@ -6,7 +6,7 @@ import { carryOut } from '../foundation/carry-out.ts';
 import { isSomebodyInMidText } from '../foundation/kit/take-focus.ts';
 import { canReachBox } from '../foundation/store/selectors.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { isWindowHeld } from '../foundation/unsent.ts';
+import { isWindowHeld, isWritten } from '../foundation/unsent.ts';
 import { isAnythingWritten } from '../foundation/writing.ts';
 import { failureText, isTransientUpdateNetworkError, messageOf } from '../rules/failures.ts';
 import type { CompatibilityCard } from './compatibility.ts';
@@ -52,7 +52,7 @@ export const isTextHeld = (): boolean =>
   isAnythingUnsent() ||
   isAnythingWritten() ||
   isWindowHeld() ||
-  useStore.getState().drafts.some(({ input, attachments }) => input.trim() !== '' || attachments.length > 0);
+  useStore.getState().drafts.some(isWritten);
 
 export type UpdateQuestion =
   | { about: 'server' }

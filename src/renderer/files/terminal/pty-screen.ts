@@ -233,7 +233,7 @@ export class PtyScreen {
       const refusal = refusalIn(await answer);
       if (refusal) throw refusal;
       if (this.life === 'asked') this.life = 'runs';
-      setTimeout(() => this.redraw(isJoined), TELLING_MS);
+      setTimeout(() => (isJoined ? this.redraw() : this.tellSize()), TELLING_MS);
     } catch (error) {
       if (this.closed) return;
       this.life = isUnanswered(error) ? 'unsure' : 'ended';
@@ -249,14 +249,17 @@ export class PtyScreen {
     if (!this.closed && timesBack !== this.timesBack) this.comeBack();
   }
 
-  /** A new program knows its size, and what it draws for another one may stay on the screen. */
-  private redraw(isJoined: boolean): void {
+  /** Makes a joined program draw its screen anew: for a moment it has another size. */
+  private redraw(): void {
+    if (!this.closed) redrawPty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
+  }
+
+  /** A new program only hears its size: what it draws in another one may stay on the screen. */
+  private tellSize(): void {
     if (this.closed) return;
-    const { cols, rows } = this.widget;
-    const tell = isJoined ? redrawPty : resizePty;
-    tell(this.pty.sessionKey, cols, rows);
-    // Another window may have started it long ago.
-    if (!isJoined && !this.hasPrinted) setTimeout(() => this.redraw(!this.hasPrinted), SILENT_MS);
+    resizePty(this.pty.sessionKey, this.widget.cols, this.widget.rows);
+    // One that says nothing may have been started long ago, by another window.
+    setTimeout(() => this.hasPrinted || this.redraw(), SILENT_MS);
   }
 
   /**
