@@ -57,6 +57,8 @@ test('from the first window to the finished answer, by keyboard alone', async ()
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Start using Brelo', disabled: false }).press('Enter');
 
+  // The list that comes then has its buttons in another place.
+  await page.getByText('Found 3 repositories').waitFor();
   const scratch = page.getByRole('button', { name: 'Start from scratch' });
   await scratch.focus();
   await page.keyboard.press('Enter');
