@@ -3,10 +3,12 @@ import { mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeF
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { DesktopShell, ShellWindow } from '../../src/desktop/api.ts';
 import { findBrowser } from '../../src/desktop/chromium/find-browser.mjs';
+import { DevTools, type Session } from '../../src/desktop/chromium/pipe.ts';
 import { createDesktopShell } from '../../src/desktop/index.ts';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { LED_ON } from '../../src/shared/transport.ts';
@@ -325,6 +327,32 @@ describe('a window', () => {
     expect(await second.bounds()).toEqual(bounds);
     await second.close();
     expect(shell.windows()).toEqual([main]);
+  });
+
+  test('hears its page’s first question, though a busy browser loses what is said before it tells of the page', async () => {
+    const { session } = DevTools.prototype;
+    const busy = vi.spyOn(DevTools.prototype, 'session').mockImplementation(function (this: DevTools, id) {
+      const line = session.call(this, id);
+      const told = new Set<number>();
+      const on = (event: string, listener: (payload: unknown) => void) => {
+        if (event === 'Runtime.executionContextCreated')
+          return line.on(event, async payload => {
+            await sleep(50);
+            told.add(payload.context.id);
+            listener(payload);
+          });
+        if (event === 'Runtime.bindingCalled')
+          return line.on(event, payload => told.has(payload.executionContextId) && listener(payload));
+        return line.on(event as 'Page.loadEventFired', listener);
+      };
+      return { ...line, on } as Session;
+    });
+    const askedBy: ShellWindow[] = [];
+    shell.handle('config:get', from => askedBy.push(from));
+    const second = await shell.openWindow(windowOptions);
+    busy.mockRestore();
+    await expect.poll(() => askedBy.includes(second)).toBe(true);
+    await second.close();
   });
 
   test('starts afresh when its page crashes', async () => {

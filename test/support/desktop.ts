@@ -3,11 +3,13 @@
  * neither each other nor the user's own client.
  */
 import { spawn } from 'node:child_process';
+import { on, once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
+import { WebSocket } from 'ws';
 
 export const dist = join(import.meta.dirname, '..', '..', 'dist');
 
@@ -54,9 +56,9 @@ export function createHome(): Home {
 /** What the client of this home keeps of its pairing. */
 export const configFile = ({ folder }: Home) => join(folder, 'brelo-dev', 'config.json');
 
-/** Gives the page that a home's client shows, for Playwright to drive. */
-export async function attach({ folder }: Home): Promise<Page> {
-  const address = await vi.waitFor(
+/** Where the browser of this home listens, once it does. */
+const browserAddress = ({ folder }: Home): Promise<URL> =>
+  vi.waitFor(
     () => {
       for (const name of readdirSync(folder)) {
         try {
@@ -65,30 +67,48 @@ export async function attach({ folder }: Home): Promise<Page> {
           if (!path) continue;
           // It would outlive its browser and mislead whoever looks for the next one.
           rmSync(note);
-          return `ws://127.0.0.1:${port}${path}`;
+          return new URL(path, `ws://127.0.0.1:${port}`);
         } catch {}
       }
       throw new Error('No browser is running');
     },
     { timeout: 40_000, interval: 20 },
   );
-  const browser = await chromium.connectOverCDP(address);
-  const context = browser.contexts()[0]!;
-  const isLoaded = (page: Page) =>
-    page
-      .evaluate(() => location.origin === 'http://localhost:1' && document.readyState === 'complete')
-      .catch(() => false);
-  // Asked of the pages themselves: whoever attaches in the middle of a load may miss its events, or its answers.
-  const page = await vi.waitFor(
-    async () => {
-      for (const page of context.pages()) {
-        const late = new Promise<false>(pass => setTimeout(pass, 2000, false));
-        if (await Promise.race([isLoaded(page), late])) return page;
-      }
-      throw new Error('No window shows the page');
-    },
-    { timeout: 40_000, interval: 20 },
-  );
+
+const SHOWS_PAGE = "location.origin === 'http://localhost:1' && document.readyState === 'complete'";
+
+/** Settles when a window shows the page. In the middle of its load a question may get lost, so it is asked again. */
+async function pageShown(debuggerUrl: string, signal: AbortSignal): Promise<void> {
+  const line = new WebSocket(debuggerUrl);
+  await once(line, 'open', { signal });
+  const question = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: SHOWS_PAGE } });
+  const asking = setInterval(() => line.send(question), 50);
+  try {
+    for await (const [answer] of on(line, 'message', { signal })) {
+      if (JSON.parse(String(answer)).result?.result.value) return;
+    }
+  } finally {
+    clearInterval(asking);
+    line.close();
+  }
+}
+
+/** Gives the page that a home's client shows, for Playwright to drive. */
+export async function attach(home: Home): Promise<Page> {
+  const address = await browserAddress(home);
+  const windows = await vi.waitFor(async () => {
+    const reply = await fetch(`http://${address.host}/json/list`);
+    const targets: { type: string; webSocketDebuggerUrl: string }[] = await reply.json();
+    const pages = targets.filter(({ type }) => type === 'page');
+    if (pages.length === 0) throw new Error('No window is open');
+    return pages;
+  });
+  // Playwright itself may hang when it attaches in the middle of a load, or never hear of its end.
+  const patience = AbortSignal.timeout(80_000);
+  await Promise.any(windows.map(({ webSocketDebuggerUrl }) => pageShown(webSocketDebuggerUrl, patience)));
+  const browser = await chromium.connectOverCDP(address.href);
+  const pages = browser.contexts()[0]!.pages();
+  const page = pages.find(page => page.url().startsWith('http://localhost:1/'))!;
   page.setDefaultTimeout(40_000);
   return page;
 }

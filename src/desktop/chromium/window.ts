@@ -55,7 +55,7 @@ export class ChromiumWindow implements ShellWindow {
   /** Where the page is: the one address that it may load again. */
   address: string;
   readonly requests: Requests;
-  /** The page's isolated world, once it has greeted. */
+  /** The page's isolated world. */
   private world: number | undefined;
   private logs = 0;
   private windowWanted = '';
@@ -117,23 +117,17 @@ export class ChromiumWindow implements ShellWindow {
 
   private listen(): void {
     const { session } = this.target;
-    const worlds = new Set<number>();
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { name, origin, auxData } = context;
       const ours = name === WORLD && origin === this.house.origin;
-      if (ours && (auxData as { frameId?: string }).frameId === this.frameId) worlds.add(context.id);
+      if (ours && (auxData as { frameId?: string }).frameId === this.frameId) void this.enter(context.id);
     });
     session.on('Runtime.executionContextsCleared', () => {
-      worlds.clear();
       this.world = undefined;
       this.loading = true;
     });
     session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
-      if (!worlds.has(executionContextId)) return;
-      const message = JSON.parse(payload) as FromPage;
-      if (message.kind === 'hello') this.greeted(executionContextId);
-      // The window may close before it has what it asked for.
-      else if (executionContextId === this.world) this.hear(message).catch(() => {});
+      if (executionContextId === this.world) this.hear(payload);
     });
     session.on('Runtime.consoleAPICalled', () => {
       this.logs += 1;
@@ -159,14 +153,23 @@ export class ChromiumWindow implements ShellWindow {
     });
   }
 
-  private greeted(world: number): void {
+  /** The page's own world is there, before any script of the page has run. */
+  private async enter(world: number): Promise<void> {
     this.world = world;
     // Nothing leads back to the blank page.
     this.target.session.tell('Page.resetNavigationHistory');
     if (this.house.watchesUser) this.watchUser();
+    const said = await this.inPage('listen').catch(() => []);
+    // It may have been loaded again meanwhile.
+    if (this.world === world) for (const text of said) this.hear(text);
   }
 
-  private async hear(message: Exclude<FromPage, { kind: 'hello' }>): Promise<void> {
+  private hear(text: string): void {
+    // The window may close before it has what it asked for.
+    this.obey(JSON.parse(text)).catch(() => {});
+  }
+
+  private async obey(message: FromPage): Promise<void> {
     switch (message.kind) {
       case 'ask':
         return this.answer(message);

@@ -28,7 +28,10 @@ async function base64(bytes: Blob): Promise<string> {
   });
 }
 
-function connect(sendText: (text: string) => void): IsolatedWorld {
+function connect(sendToHost: (text: string) => void): IsolatedWorld {
+  /** Until the host listens. The browser may lose what is said before it has told the host of this world. */
+  let unheard: string[] | null = [];
+  const sendText = (text: string) => void (unheard ? unheard.push(text) : sendToHost(text));
   const send = (message: FromPage) => sendText(JSON.stringify(message));
   const files = new Map<number, File>();
   const fetches = new Map<number, { abort: AbortController; reader?: ReadableStreamDefaultReader }>();
@@ -53,9 +56,13 @@ function connect(sendText: (text: string) => void): IsolatedWorld {
     event.preventDefault();
     send({ kind: 'full-screen-key' });
   });
-  send({ kind: 'hello' });
 
   return {
+    listen() {
+      const said = unheard ?? [];
+      unheard = null;
+      return said;
+    },
     receive: text => port?.postMessage(text),
     takeFile: id => {
       const file = files.get(id);

@@ -7,8 +7,6 @@
 export const BUILT_ORIGIN = 'http://localhost:1';
 
 export type FromPage =
-  /** The page's own world is there, before any script of the page has run. */
-  | { kind: 'hello' }
   | { kind: 'ask'; id: number; channel: string; args: unknown[] }
   /** The user dropped or picked a file; its path is wanted. */
   | { kind: 'file'; id: number }
@@ -38,6 +36,8 @@ export type NotificationEnd = 'clicked' | 'closed' | 'unavailable';
 
 /** What the host calls in the isolated world. The page cannot see it. */
 export interface IsolatedWorld {
+  /** Gives what the page has said so far. From then on it speaks by itself. */
+  listen(): string[];
   receive(text: string): void;
   /** Gives the page's `File`. */
   takeFile(id: number): unknown;
