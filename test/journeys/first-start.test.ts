@@ -29,7 +29,9 @@ afterAll(async () => {
   home.remove();
 });
 
-test('from the first window to the finished answer, by keyboard alone', async () => {
+const prompt = () => page.getByPlaceholder('Describe a task, or leave it empty and just start');
+
+test('from the first window to the first prompt, by keyboard alone', async () => {
   await page.addInitScript(() => {
     const watcher = new MutationObserver(() => {
       const text = document.body?.textContent ?? '';
@@ -62,9 +64,20 @@ test('from the first window to the finished answer, by keyboard alone', async ()
   const scratch = page.getByRole('button', { name: 'Start from scratch' });
   await scratch.focus();
   await page.keyboard.press('Enter');
-  await page.getByPlaceholder('Describe a task, or leave it empty and just start').waitFor();
+  await prompt().waitFor();
+  await page.keyboard.type('Build a small service');
+  expect(await prompt().inputValue()).toBe('Build a small service');
+});
+
+test('the first prompt is there again when the window was closed over it, and gets its answer', async () => {
+  await page.close();
+  client.kill();
+  await client.ended;
+  await openWindow();
+  await expect.poll(() => prompt().inputValue()).toBe('Build a small service');
   box.script([{ think: 'One file is enough.' }, { say: 'It says **hello** on port 8080.' }]);
-  await page.keyboard.type('Build a small service that says hello.');
+  await prompt().press('End');
+  await page.keyboard.type(' that says hello.');
   await page.keyboard.press('Enter');
 
   await page.getByText('It says hello on port 8080.').waitFor();

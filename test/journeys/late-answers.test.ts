@@ -113,3 +113,17 @@ test('a setting whose change the box never answers shows again what the box hold
   await bypass.click();
   await vi.waitFor(() => expect(box.state.config.chatAutoAllow).toBe(true));
 });
+
+test('a quote goes to a copy that the box’s list still lacks', async () => {
+  const { box, page } = client;
+  const listing = vi.spyOn(box.core, 'projectsChanged').mockReturnValue();
+  await row('Newsletter for March').click();
+  await page.locator('p').filter({ visible: true }).first().click({ clickCount: 3 });
+  await page.getByRole('button', { name: 'Quote in new session' }).click();
+  await row(/^fork-/)
+    .and(page.locator('[aria-selected=true]'))
+    .waitFor();
+  await expect.poll(() => promptField(page).inputValue()).toMatch(/^> /);
+  listing.mockRestore();
+  box.core.projectsChanged();
+});

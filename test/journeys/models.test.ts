@@ -30,7 +30,7 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   expect(await main('Claude Opus 4.7').isChecked()).toBe(true);
 
   await page.getByLabel('Make GPT-5.4 the default').click();
-  await shown('New sessions start on GPT-5.4.');
+  await shown('GPT-5.4 is the default now.');
   // A lost answer isn't a failure, and a failure is told.
   const mend = box.intercept('models:set-main', (_, answer) => answer().then(() => null));
   await main('Claude Opus 4.7').click();

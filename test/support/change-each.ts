@@ -35,8 +35,15 @@ type Line = [name: string, interceptor: Interceptor, arrives: boolean];
 const LOST_REQUEST: Line = ['is lost with its request', async () => null, false];
 const NO_ANSWER: Line = ['never comes', () => new Promise(() => {}), false];
 
+/** What a gateway answers when it has waited too long for the box, which has taken the request. */
+const TIMED_OUT = {
+  status: 524,
+  headers: { 'content-type': 'text/html' },
+  body: '<h1>A timeout occurred</h1>',
+};
+
 const LINES: Line[] = [
-  ['is lost', async (_, answer) => (await answer()) && null, true],
+  ['is lost', async (_, answer) => (await answer()) && TIMED_OUT, true],
   LOST_REQUEST,
   NO_ANSWER,
   [

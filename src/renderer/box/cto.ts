@@ -158,7 +158,10 @@ export const ctoMembers = {
   ctoTonightAct: input => {
     // Here the box says in the reply alone whether it went along.
     const answer = async () => {
-      const { ok, error, task, pinned } = await readRecord(await post('/tonight', input));
+      const response = await post('/tonight', input);
+      const reply = await readRecord(response);
+      const { ok, task, pinned } = reply;
+      const error = response.ok ? reply.error : replyError(response.status, reply);
       return { ok: ok === true, task, pinned, ...(isNonEmptyText(error) && { error }) };
     };
     return orAnswer<Outcome>(answer(), failed);

@@ -129,6 +129,7 @@ test.each<[member: string, input: unknown, status: number, body: unknown, result
     { ok: false, error: 'running' },
   ],
   ['ctoTonightAct', { action: 'cancel' }, 200, {}, { ok: false }],
+  ['ctoTonightAct', { action: 'add' }, 524, '<html>', { ok: false, error: 'HTTP 524' }],
   ['ctoFactPin', { factId: 'f' }, 0, '', { ok: false, error: 'network error' }],
   ['ctoVerdict', {}, 401, '', { ok: false, error: 'authentication required' }],
   ['ctoVerdict', {}, 409, { effects: ['x'] }, { ok: false, error: 'HTTP 409', effects: ['x'] }],

@@ -33,6 +33,8 @@ export async function forkSession(sessionId: string, { project, window }: Place,
   const fork = async () => {
     const reply = await boxApi().opencodeForkSession({ sessionId, sessionName: project, windowName, cwd });
     forkId = reply.newSessionId;
+    // The box's own list may follow late.
+    useStore.getState().applyProjects(reply.projects);
   };
   await carryOutStep(fork, {
     reload: readProjects,

@@ -54,14 +54,14 @@ const jumpToWindow = (place: Place) =>
     .activateWindow(place)
     .catch(() => {});
 
-/** A paired box without projects starts with the screen that makes the first one. */
+/** A paired box without projects starts with the screen that makes the first one, as it was left. */
 function useZeroStateDraft(empty: boolean): void {
   const activeDraftId = useStore(state => state.activeDraftId);
   useEffect(() => {
+    const { activeDraftId: latest, drafts, setActiveDraft, createDraft } = useStore.getState();
     // The store may hold a draft that this drawing has not seen yet.
-    if (empty && !activeDraftId && !useStore.getState().activeDraftId) {
-      useStore.getState().createDraft('new-project');
-    }
+    if (empty && !activeDraftId && !latest)
+      setActiveDraft(drafts.find(({ mode }) => mode === 'new-project')?.id ?? createDraft('new-project'));
   }, [empty, activeDraftId]);
 }
 

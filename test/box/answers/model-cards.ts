@@ -126,7 +126,7 @@ export function modelCards(core: BoxCore): Family {
         state.defaultModel = { providerID: model.providerID, modelID: model.id };
         state.config.defaultModel = state.defaultModel;
         core.configChanged();
-        return applied(`New sessions start on ${model.name}.`);
+        return applied(`${model.name} is the default now.`);
       },
       'models:set-main': ({ key, on }) =>
         key === defaultKey() && !on

@@ -51,7 +51,14 @@ export function reviews(core: BoxCore): Family {
           ...thread,
           placement: place(pull, anchor),
         }));
-        return { files: pull.files, threads, draft: draftOf(pull, true), stale: false };
+        // Clients don't know this field, and it is another each time.
+        const readAt = core.id('read');
+        const files = pull.files.map(file => ({
+          ...file,
+          readAt,
+          rows: file.rows.map(row => ({ ...row, readAt })),
+        }));
+        return { files, threads, draft: draftOf(pull, true), stale: false };
       },
       'forge:draft-comment': change => {
         const pull = find(change);

@@ -26,7 +26,6 @@ let hasFailed = false;
 const done = (channel: string, ask: () => Promise<unknown>, held: () => number): Control => ({
   channel,
   press: async () => {
-    if (await button('Dismiss error').isVisible()) await press('Dismiss error');
     asked += 1;
     [isPressed, hasFailed] = [true, false];
     await ask();

@@ -130,14 +130,15 @@ test('a card that an older frame shows again is not answered twice', async () =>
   expect(reply).toHaveBeenCalledOnce();
 });
 
-test('an answer that fails says so, and the card is there to be answered again', async () => {
-  const { reply, user, stream } = open(['a'], {
-    opencodePermissions: () => Promise.reject(new TypeError('Failed to fetch')),
-  });
-  reply.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+test.each<[string, string, InstalledApi['opencodePermissions']]>([
+  ['Failed to fetch', 'No connection to your box', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['The engine restarts', 'The engine restarts', async () => [asks('a')]],
+])('an answer that fails (%s) says so until the card is answered again', async (error, told, read) => {
+  const { reply, user, stream } = open(['a'], { opencodePermissions: read });
+  reply.mockRejectedValueOnce(new TypeError(error));
   await user.click(screen.getByText('Allow once'));
-  await screen.findByText('⚠ No connection to your box');
-  await user.click(screen.getByText('Allow once'));
+  await screen.findByText(`⚠ ${told}`);
+  await user.click(await screen.findByText('Allow once'));
   await waitFor(() => expect(stream.fields).toMatchObject({ permissions: [], sendError: null }));
   expect(reply).toHaveBeenCalledTimes(2);
 });

@@ -61,6 +61,7 @@ export class PlanActions {
   startDelegate = (question: QuestionRequest, feedback: string, model: ModelRef | null): Promise<void> =>
     this.act('delegate', async () => {
       const { stream, transcript, composer } = this.parts;
+      stream.setSendError(null);
       try {
         await startJob({
           prompt: promptToBuild(question, feedback),

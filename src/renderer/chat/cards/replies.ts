@@ -24,8 +24,8 @@ export type PermissionReply = 'once' | 'always' | 'reject';
 
 interface Answering {
   stream: SessionStream;
-  /** For a screen that shows its errors elsewhere. */
-  setSendError?: (error: string | null) => void;
+  /** Where the screen shows its errors, if not in the stream. */
+  errors?: Pick<SessionStream, 'setSendError'> & { fields: Pick<SessionStream['fields'], 'sendError'> };
 }
 
 interface Lists {
@@ -77,7 +77,7 @@ function cardOf<Kind extends keyof Lists>(
  * Never rejects; returns whether the box has taken the answer. `onLapsed` is told when a failed answer's card has gone.
  */
 async function answer(
-  { stream, setSendError = stream.setSendError }: Answering,
+  { stream, errors = stream }: Answering,
   requestId: string,
   card: ReturnType<typeof cardOf>,
   send: () => Promise<unknown>,
@@ -89,18 +89,19 @@ async function answer(
   if (!isEcho) underWay.set(requestId, Date.now());
   card.drop();
   if (isEcho) return false;
+  errors.setSendError(null);
   try {
     await send();
     forgetWriting(answerPlace(requestId));
     return true;
   } catch (error) {
     const message = failureText(error);
-    setSendError(message);
+    errors.setSendError(message);
     if (isUnanswered(error)) {
       unreplied.set(requestId, lapse);
       card.putBack();
       card.onGone(() => {
-        if (stream.fields.sendError === message) setSendError(null);
+        if (errors.fields.sendError === message) errors.setSendError(null);
       });
     }
     void card.refresh().then(() => card.onGone(lapse));

@@ -165,6 +165,7 @@ export class PendingMessages {
     const { stream } = this.parts;
     if (!boxCapability('chat-cards-1') || this.store.getState().busyIds.has(id)) return true;
     this.store.setState(({ busyIds }) => ({ busyIds: new Set(busyIds).add(id) }));
+    stream.setSendError(null);
     try {
       const { outcome, error, notice } = await ask();
       if (error) stream.setSendError(error);

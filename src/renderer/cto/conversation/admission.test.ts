@@ -106,7 +106,11 @@ test('what the user stops before it ran is back in the field, and what waits is 
   const queue = (status: string) =>
     queueIn({ submissions: [{ id: submit.mock.calls[0]![0].id, origin: 'human', status }] });
   admission.see(queue('queued'));
+  interrupt.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await admission.interrupt();
+  expect(admission.fields.sendError).toBe('No connection to your box');
+  await admission.interrupt();
+  expect(admission.fields.sendError).toBeNull();
   admission.see(queue('cancelled'));
   expect(writingAt(CTO_SCOPE).getState()).toEqual(WRITING);
   expect(admission.ways.getState()).toEqual({ planOn: true });

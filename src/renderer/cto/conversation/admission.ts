@@ -97,6 +97,10 @@ export class Admission {
   private isForgotten = false;
   private ackTimer: ReturnType<typeof setTimeout> | undefined;
 
+  get fields(): AdmissionFields {
+    return this.store.getState();
+  }
+
   setSendError = (sendError: string | null): void => this.store.setState({ sendError });
 
   submitTurn(input: Omit<CtoSubmitInput, 'id' | 'expectedGeneration'>, writing: Writing): Promise<void> {
@@ -159,6 +163,7 @@ export class Admission {
     const target = active ?? waiting[0];
     if (!target || this.isInterrupting) return;
     this.isInterrupting = true;
+    this.setSendError(null);
     this.stopped.add(target.id);
     try {
       const reply = await boxApi().ctoConversationInterrupt({ id: target.id });

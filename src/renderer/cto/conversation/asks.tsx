@@ -11,6 +11,7 @@ import {
 } from '../../chat/cards/replies.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { useLive } from '../../stream/use-live.ts';
+import type { Admission } from './admission.ts';
 import { bringIntoSight } from './into-sight.ts';
 
 /** For the view around the cards, which has to notice when one leaves with the focus. */
@@ -24,17 +25,17 @@ export const useAsks = ({ store }: SessionStream) => ({
 interface AsksProps extends ReturnType<typeof useAsks> {
   stream: SessionStream;
   sessionId: string;
-  setSendError: (error: string | null) => void;
+  admission: Admission;
 }
 
-export function Asks({ permissions, questions, retryInfo, stream, sessionId, setSendError }: AsksProps) {
+export function Asks({ permissions, questions, retryInfo, stream, sessionId, admission: errors }: AsksProps) {
   const { allow, reply, reject } = useMemo(
     () => ({
-      allow: makePermissionReplyHandler({ stream, sessionId, setSendError }),
-      reply: makeQuestionReplyHandler({ stream, setSendError }),
-      reject: makeQuestionRejectHandler({ stream, setSendError }),
+      allow: makePermissionReplyHandler({ stream, sessionId, errors }),
+      reply: makeQuestionReplyHandler({ stream, errors }),
+      reject: makeQuestionRejectHandler({ stream, errors }),
     }),
-    [stream, sessionId, setSendError],
+    [stream, sessionId, errors],
   );
   return (
     <>

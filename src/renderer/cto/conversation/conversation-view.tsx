@@ -88,7 +88,7 @@ export function ConversationView(props: ConversationViewProps) {
       <TranscriptArea {...{ transcript, stream, scroll, shown }} onRetry={retryLoad} />
       <CardArea inputRef={composer.inputRef} className={styles.above}>
         <ErrorBoundary store={stream.store}>
-          <Asks {...asks} stream={stream} sessionId={sessionId} setSendError={admission.setSendError} />
+          <Asks {...asks} {...{ stream, sessionId, admission }} />
         </ErrorBoundary>
         <SendLines admission={admission} />
         {inspectorOpen && <WorkInspector queue={queue} />}

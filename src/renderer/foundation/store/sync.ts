@@ -1,3 +1,7 @@
+/**
+ * How the store keeps up with the box's projects and configuration: it asks for what has changed since the last answer,
+ * takes what the box tells by itself, and forgets it all when the box is left.
+ */
 import type { AppConfig } from '../../../shared/config.ts';
 import type { SyncPayload } from '../../../shared/workspace.ts';
 import { isFiniteNum, isObj } from '../../rules/values.ts';

@@ -152,11 +152,19 @@ export function anchorOfLine(files: readonly DiffFile[], spot: CommentedLine): L
   return place.at === 'row' ? files[place.file]?.rows[place.row]?.anchor : undefined;
 }
 
+/** What a reader sees of a file. The box may send more with it, and tell that otherwise each time. */
+const shownIn = (file: DiffFile | undefined) =>
+  file && [
+    file.truncated,
+    file.rowCount,
+    file.rows.map(row => [row?.kind, row?.text, row?.oldLine, row?.newLine]),
+  ];
+
 /** The files in which two diffs differ. */
 export function changedFiles(before: readonly DiffFile[] = [], now: readonly DiffFile[] = []): string[] {
   const [held, fresh] = [before, now].map(files => new Map(files.map(file => [file.path, file])));
   return [...new Set([...held!.keys(), ...fresh!.keys()])].filter(
-    path => !isEqual(held!.get(path), fresh!.get(path)),
+    path => !isEqual(shownIn(held!.get(path)), shownIn(fresh!.get(path))),
   );
 }
 

@@ -81,9 +81,9 @@ export function ModelsCard() {
   const closeEditor = () => setEdited(held => held && { ...held, open: false });
   const legend = (
     <p className={styles.legend}>
-      <b>Default</b> = the model new & cleared sessions start on (exactly one; must be Main-available).{' '}
-      <b>Main</b> = selectable as the chat main agent (off hides it from the composer's model picker).{' '}
-      <b>Sub</b> = dispatchable as a subagent.
+      <b>Default</b> = the model of every session that hasn't chosen its own (exactly one; must be
+      Main-available). <b>Main</b> = selectable as the chat main agent (off hides it from the composer's model
+      picker). <b>Sub</b> = dispatchable as a subagent.
     </p>
   );
   if (isUnknownChannelError(error)) {

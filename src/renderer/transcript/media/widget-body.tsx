@@ -1,4 +1,7 @@
-/** A small page of the agent's own making, which may run scripts and nothing else. */
+/**
+ * A small page of the agent's own making, which may run scripts and nothing else. It is the host that keeps it from the
+ * network: `src/desktop/chromium/requests.ts`.
+ */
 import { memo } from 'react';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import type { WidgetEntry } from '../../rules/media.ts';

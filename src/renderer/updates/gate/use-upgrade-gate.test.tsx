@@ -8,6 +8,7 @@ import { closeEvents } from '../../box/events.ts';
 import { installHttpTransport } from '../../box/pairing.ts';
 import { setWindowApi } from '../../foundation/api.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { doubtText } from '../../rules/failures.ts';
 import { useUpgradeGate } from './use-upgrade-gate.ts';
 
 const onCleared = vi.fn();
@@ -117,6 +118,7 @@ test.each([
   ['refuses', async () => ({ ok: false, error: 'The disk is full.' }), 'The disk is full.'],
   ['answers nothing', async () => null, 'The box refused the request.'],
   ['breaks off', () => Promise.reject(new Error('HTTP 500')), 'HTTP 500'],
+  ['is cut off from its gateway', async () => ({ ok: false, error: 'HTTP 524' }), doubtText()],
   ['lacks the action', undefined, 'This box does not support that action.'],
 ])('a retry on a box that %s', async (_, upgradeRetry, message) => {
   setWindowApi({ upgradeStatus: async () => status('failed'), upgradeRetry } as InstalledApi);

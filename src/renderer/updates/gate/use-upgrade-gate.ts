@@ -82,12 +82,8 @@ async function request(action: UpgradeAction): Promise<ActionResult> {
   const { upgradeRetry, upgradeRollback } = installedApi();
   const ask = action === 'retry' ? upgradeRetry : upgradeRollback;
   if (!ask) return { ok: false, error: 'This box does not support that action.' };
-  try {
-    const { ok, error } = recordOf(await ask());
-    return { ok: ok === true, error: messageOf(error) };
-  } catch (error) {
-    return { ok: false, error: isUnanswered(error) ? doubtText() : messageOf(error) };
-  }
+  const { ok, error } = recordOf(await ask().catch(error => ({ error })));
+  return { ok: ok === true, error: isUnanswered(error) ? doubtText() : messageOf(error) };
 }
 
 /** Follows the box through a major upgrade. */
