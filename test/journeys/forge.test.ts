@@ -53,11 +53,14 @@ test('a branch is shipped once, its failing check goes to the agent, and it is m
   pull.checks = [check('integration', 'success')];
   await promptField(page).click();
   await page.keyboard.press('Enter');
-  await button('Checks: 1 checks passed').waitFor();
+  await button('Checks: 1 check passed').waitFor();
   await button(/^Pull request #483/).click();
+  const panel = page.getByRole('dialog').filter({ visible: true });
+  const { x } = (await panel.boundingBox())!;
   await button('Merge').click();
   await text('Merged #483').waitFor();
   await text('Nothing here that main lacks.').waitFor();
+  expect((await panel.boundingBox())!.x).toBe(x);
   expect([pull.state, box.calls.filter(({ channel }) => channel === 'forge:ship').length]).toEqual([
     'merged',
     1,
@@ -121,7 +124,7 @@ test('an artifact is found, previewed, attached and saved, and the list follows 
   await page.getByRole('tab', { name: 'Files 1' }).waitFor();
   await expectAccessible(page);
   await button(/^migration-notes\.md/).click();
-  await text('1 lines · markdown').waitFor();
+  await text('1 line · markdown').waitFor();
   await page.keyboard.press('Escape');
   await button('Attach to message').click();
   await box.waitForCall('POST /api/upload');

@@ -2,6 +2,7 @@
 import { memo, useCallback, useEffect, useMemo, useState } from 'react';
 import type { CtoState } from '../../shared/box-services.ts';
 import { late } from '../foundation/late.tsx';
+import { usePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { CtoChat } from './conversation/cto-chat.tsx';
 import { useAdmission } from './conversation/use-admission.ts';
@@ -47,6 +48,7 @@ export const CtoPanel = memo(function CtoPanel({
   const data = useOverview(state, inFront && view === 'overview');
   const knownSessions = useKnownSessions();
   const to = (next: View) => () => setView(next);
+  usePageEvent('brelo-open-cto', to('chat'));
   const toOverview = useCallback(() => setView('overview'), []);
 
   switch (view) {

@@ -63,6 +63,7 @@ interface PageEvents {
   'brelo-open-settings': { section?: SettingsSection; provider?: string; backgroundWork?: true };
   'brelo-open-routine': { id?: string; runId?: string };
   'brelo-open-review': undefined;
+  'brelo-open-cto': undefined;
   /** The folder has another pull request than before, or none any more. */
   'brelo-pull-request-changed': { cwd: string };
   /** The box has taken another value for a launch option. */

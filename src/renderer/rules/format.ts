@@ -148,7 +148,8 @@ export function formatTokenCount(n: number): string {
   return n < 1_000_000 ? thousands(n) : `${oneDecimal(n / 1_000_000)}M`;
 }
 
-export const formatTokens = (n: number): string => `${n < 1000 ? n : thousands(n)} tokens`;
+export const formatTokens = (n: number): string =>
+  n < 1000 ? countOf(n, 'token') : `${thousands(n)} tokens`;
 
 /** Half a cent counts as one, though 0.075 is a little less to a computer. */
 export const withCents = (usd: number): string => (Math.round(usd * 100 + 1e-7) / 100).toFixed(2);

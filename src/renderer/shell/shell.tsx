@@ -119,7 +119,7 @@ export function Shell() {
     applyModel: modelControls.apply,
   });
   useNotifications({ activeSessionId, setRoutinesView });
-  useShellEvents({ activeSessionId, openSettings, setRoutinesView, setPreview });
+  useShellEvents({ activeSessionId, openSettings, openCto: overlays.openCto, setRoutinesView, setPreview });
   useDropGuard();
   useTitleBarOverlaySync(rightPanel);
   useShortcuts({

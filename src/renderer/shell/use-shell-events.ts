@@ -14,6 +14,7 @@ import type { RoutinesView } from '../routines/routines-root.tsx';
 interface ShellEventContext {
   activeSessionId: string | null;
   openSettings: (section: SettingsSection) => void;
+  openCto: () => void;
   setRoutinesView: (view: RoutinesView) => void;
   setPreview: (file: PreviewRequest) => void;
 }
@@ -22,10 +23,12 @@ interface ShellEventContext {
 export function useShellEvents({
   activeSessionId,
   openSettings,
+  openCto,
   setRoutinesView,
   setPreview,
 }: ShellEventContext): void {
   usePageEvent('brelo-open-settings', detail => openSettings(settingsSectionOf(detail?.section)));
+  usePageEvent('brelo-open-cto', openCto);
   usePageEvent('brelo-open-routine', detail => {
     if (detail?.runId) setRoutinesView({ page: 'open-run', runId: detail.runId });
     else if (detail?.id) setRoutinesView({ page: 'routine', id: detail.id });

@@ -202,6 +202,7 @@ export class Reply {
     };
     this.message = null;
     this.changed(message.info.id);
+    tellRuns(this.core, this.session);
   }
 
   private *write(type: 'text' | 'reasoning', line: Line, perSecond = PIECES_PER_SECOND): Turn {

@@ -1,4 +1,6 @@
 /** The repositories on the box and their pull requests. */
+
+import { countOf } from '../../../src/renderer/rules/format.ts';
 import type { ForgeView, PullRequest } from '../../../src/shared/forge.ts';
 import { type BoxCore, type Family, worktreeOf } from '../core.ts';
 import { check, openPull, type Pull } from '../forge-state.ts';
@@ -32,7 +34,7 @@ function viewOfPull(pull: Pull): ForgeView {
     return {
       panel: 'pr',
       merge: { can: true, mergeable: { text: 'no conflicts', tone: 'ok' } },
-      checks: { chip: { label: `${total} checks passed`, tone: 'ok' } },
+      checks: { chip: { label: `${countOf(total, 'check')} passed`, tone: 'ok' } },
     };
   }
   return {

@@ -1,4 +1,6 @@
 /** Configuration, projects and windows, and how clients keep up with them. */
+
+import { countOf } from '../../../src/renderer/rules/format.ts';
 import type { CreatedSession } from '../../../src/shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../../src/shared/workspace.ts';
 import type { Agents } from '../agents/agents.ts';
@@ -146,7 +148,7 @@ export function workspace(agents: Agents): Family {
       return windowIndex === undefined
         ? {
             title: `Close "${project}"?`,
-            body: `This closes its ${closing.length} sessions. The conversations stay on your box.${stops}`,
+            body: `This closes its ${countOf(closing.length, 'session')}. The conversations stay on your box.${stops}`,
             confirmLabel: 'Close project',
           }
         : {

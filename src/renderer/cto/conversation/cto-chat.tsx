@@ -9,6 +9,7 @@ import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { isDemoMode } from '../../foundation/platform.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
@@ -78,6 +79,9 @@ export const CtoChat = memo(function CtoChat({
   useEffect(() => admission.queueChange.subscribe(() => void reload()), [admission, reload]);
 
   const sessionId = queue?.binding.sessionId || opened.data;
+  useEffect(() => {
+    if (sessionId) useStore.setState({ ctoSessionId: sessionId });
+  }, [sessionId]);
   const [settledId, setSettledId] = useState(sessionId);
   if (sessionId && !settledId) setSettledId(sessionId);
   const rebinding = settledId !== sessionId;

@@ -3,6 +3,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs, useAgeTick } from '../../foundation/clock.ts';
 import { Pill, Tag } from '../../foundation/kit/labels.tsx';
 import { useRead } from '../../foundation/use-read.ts';
+import { countOf } from '../../rules/format.ts';
 import { Section } from '../frame.tsx';
 import styles from './page.module.css';
 import { Faint, Page, Unread } from './page.tsx';
@@ -62,7 +63,7 @@ function ToolBlock({ tool, now }: { tool: ToolIntegration; now: number }) {
           )}
         </div>
         <span className={styles.small}>
-          {tool.uses} uses · {tool.weeksActive} wk active · ewma {twoDecimals(tool.ewmaPerWeek)}/wk
+          {countOf(tool.uses, 'use')} · {tool.weeksActive} wk active · ewma {twoDecimals(tool.ewmaPerWeek)}/wk
         </span>
       </div>
       <div className={styles.small}>

@@ -87,6 +87,7 @@ function Surface({
   const ownRef = useRef<HTMLDivElement>(null);
   const surfaceRef = panelRef ?? ownRef;
   const [placed, setPlaced] = useState<Placed & { inDialog: boolean }>();
+  const around = useRef<DOMRect>(undefined);
 
   const place = useEffectEvent(() => {
     const anchor = anchorRef.current;
@@ -94,8 +95,11 @@ function Surface({
     if (!anchor?.isConnected || !surface) return;
     const { offsetWidth: width, offsetHeight: height } = surface;
     const viewport = { width: window.innerWidth, height: window.innerHeight };
-    const around = anchor.getBoundingClientRect();
-    const next = placeFloating(around, { width, height }, viewport, placement, align, gap);
+    const now = anchor.getBoundingClientRect();
+    const { left, top, bottom } = around.current ?? {};
+    // Words that come or go at the anchor's end take the surface nowhere.
+    if (left !== now.left || top !== now.top || bottom !== now.bottom) around.current = now;
+    const next = placeFloating(around.current ?? now, { width, height }, viewport, placement, align, gap);
     setPlaced(last =>
       last?.top === next.top && last.left === next.left && last.side === next.side
         ? last

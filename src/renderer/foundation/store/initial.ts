@@ -33,6 +33,7 @@ export const withoutBox = (theme: ThemePreference) =>
     sessionSeats: {},
     usageStopped: [],
     lastLookedStopped: null,
+    ctoSessionId: null,
     chatMessages: {},
     inlineMedia: {},
     inlineWidgets: {},

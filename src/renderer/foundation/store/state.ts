@@ -192,6 +192,8 @@ export interface StoreFields extends ConfigMirror {
   navSeq: number;
   drafts: SessionDraft[];
   activeDraftId: string | null;
+  /** The CTO's conversation, once it is known. No window shows it. */
+  ctoSessionId: string | null;
   /** What lies over the sessions. */
   overlay: 'cto' | 'routines' | null;
   /** First prompts that wait for their chat to send them, by chat session id. */

@@ -102,7 +102,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }:
           />
         )}
         <Segmented label="Artifacts panel mode" options={MODES} value={mode} onChange={onModeChange} fill />
-        <KindTabs tab={tab} isOpen={!reviewing} counts={counts} onChange={chooseTab} />
+        <KindTabs tab={tab} counts={counts} onChange={chooseTab} />
       </div>
       <div className={styles.body} hidden={reviewing}>
         <ErrorBoundary data={[list, tab]}>
@@ -122,13 +122,11 @@ const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }:
 
 interface KindTabsProps {
   tab: ArtifactKind;
-  /** Otherwise a review stands in its place. */
-  isOpen: boolean;
   counts: Record<ArtifactKind, number>;
   onChange: (tab: ArtifactKind) => void;
 }
 
-function KindTabs({ tab, isOpen, counts, onChange }: KindTabsProps) {
+function KindTabs({ tab, counts, onChange }: KindTabsProps) {
   const place = TABS.indexOf(tab);
   const onTabKeyDown = ({ key, currentTarget }: KeyboardEvent) => {
     if (key !== 'ArrowLeft' && key !== 'ArrowRight') return;
@@ -140,7 +138,7 @@ function KindTabs({ tab, isOpen, counts, onChange }: KindTabsProps) {
     <div
       role="tablist"
       aria-label="Artifact kind"
-      className={classes(styles.tabs, isOpen && styles.marked)}
+      className={styles.tabs}
       style={{ '--place': place } as CSSProperties}
       onKeyDown={onTabKeyDown}
     >
@@ -149,7 +147,7 @@ function KindTabs({ tab, isOpen, counts, onChange }: KindTabsProps) {
           key={kind}
           type="button"
           role="tab"
-          aria-selected={isOpen && kind === tab}
+          aria-selected={kind === tab}
           tabIndex={kind === tab ? 0 : -1}
           onClick={() => onChange(kind)}
         >

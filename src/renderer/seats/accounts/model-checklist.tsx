@@ -4,6 +4,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Choice, Field } from '../../foundation/kit/form.tsx';
 import { LongList } from '../../foundation/kit/long-list.tsx';
+import { countOf } from '../../rules/format.ts';
 import looks from '../looks.module.css';
 import styles from './accounts.module.css';
 
@@ -38,7 +39,7 @@ export function ModelChecklist({
       {onBulkChange && (
         <Field
           ariaLabel="Filter models"
-          placeholder={`Filter ${models.length} models…`}
+          placeholder={`Filter ${countOf(models.length, 'model')}…`}
           mono={false}
           leading={<Search size={14} />}
           value={typed}

@@ -4,7 +4,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useRead } from '../../foundation/use-read.ts';
-import { formatMoment } from '../../rules/format.ts';
+import { countOf, formatMoment } from '../../rules/format.ts';
 import { listOf, numOrNull, strOrNull } from '../../rules/values.ts';
 import { toast } from '../failure-notice.tsx';
 import { Help, Intro, Line } from '../page-parts.tsx';
@@ -16,7 +16,7 @@ function lastBackupText({ capturedAt, ops, skipped }: TopologyPreview): string |
   if (!when) return null;
   const windows = [...listOf(ops), ...listOf(skipped)];
   const projects = new Set(windows.map(window => window?.tmuxSession));
-  return `Last backup ${when} · ${windows.length} windows across ${projects.size} projects`;
+  return `Last backup ${when} · ${countOf(windows.length, 'window')} across ${countOf(projects.size, 'project')}`;
 }
 
 async function restoreTopology() {

@@ -1,6 +1,7 @@
 /** The system's notifications for what the user isn't looking at, and where a click on one leads. */
 import { useEffectEvent } from 'react';
 import type { DesktopNotifyPayload } from '../../../shared/box-services.ts';
+import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
 import type { RoutinesView } from '../../routines/routines-root.tsx';
@@ -23,9 +24,10 @@ function showNotification({ title, body, tag }: DesktopNotifyPayload, onClick: (
 }
 
 function goToSession(sessionId: string): void {
-  const { projects, setActive } = useStore.getState();
+  const { projects, setActive, ctoSessionId } = useStore.getState();
   const owner = resolveSessionOwner(projects, sessionId);
   if (owner) setActive(owner);
+  else if (sessionId === ctoSessionId) raisePageEvent('brelo-open-cto');
 }
 
 export function useNotifications({

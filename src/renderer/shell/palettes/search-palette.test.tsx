@@ -4,6 +4,7 @@ import { installFake } from '../../../../test/support/fake-api.ts';
 import type { SearchReply } from '../../../shared/chat.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { onPageEvent } from '../../foundation/page-events.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { classifySearchReply, SearchPalette, withoutHalfWord } from './search-palette.tsx';
 
 const group = (sessionId: string, match: string, isCurrent = false) => ({
@@ -112,6 +113,19 @@ test('a match leads to its message, here or in its own window, unless that was c
   expect(onJumpToWindow).toHaveBeenCalledWith(expect.objectContaining({ project: 'infra', window: 2 }));
   expect(window.__breloPendingMessageScroll).toEqual({ sessionId: 'b', messageId: 'b1', query: 'led' });
   expect(jumped).not.toHaveBeenCalled();
+  stop();
+});
+
+test("a match in the CTO's conversation, which has no window, leads there", async () => {
+  useStore.setState({ ctoSessionId: 'cto' });
+  const { type, answer, key } = open();
+  const opened = vi.fn();
+  const stop = onPageEvent('brelo-open-cto', opened);
+  await type('led');
+  await answer('led', group('cto', 'led'));
+  key('Enter');
+  expect(opened).toHaveBeenCalledOnce();
+  expect(window.__breloPendingMessageScroll?.messageId).toBe('cto1');
   stop();
 });
 

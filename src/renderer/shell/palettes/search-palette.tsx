@@ -7,6 +7,7 @@ import { nowMs } from '../../foundation/clock.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { PaletteRow, PaletteShell } from '../../foundation/kit/palette-shell.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
 import { type Place, resolveSessionOwner } from '../../rules/place.ts';
 import { isFiniteNum, isObj } from '../../rules/values.ts';
@@ -110,12 +111,13 @@ export function SearchPalette({
       return true;
     }
     const owner = resolveSessionOwner(projects, hit.sessionId);
-    if (!owner) {
+    if (!owner && hit.sessionId !== useStore.getState().ctoSessionId) {
       setNotice('That conversation is no longer open.');
       return false;
     }
     window.__breloPendingMessageScroll = target;
-    onJumpToWindow(owner);
+    if (owner) onJumpToWindow(owner);
+    else raisePageEvent('brelo-open-cto');
     return true;
   };
 

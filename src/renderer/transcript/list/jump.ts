@@ -141,6 +141,8 @@ export function useMessageJumps({ transcript, scroll, locate, isActive }: Messag
     window.__breloPendingMessageScroll = detail;
     jumpToPending();
   });
+  // It may be in front already.
+  usePageEvent('brelo-open-cto', () => jumpToPending());
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may bring the message.
   useEffect(() => jumpToPending(), [transcript, messages, isActive]);
   useEffect(() => () => endFlash.current(), []);

@@ -1,5 +1,5 @@
 /** How a file may be shown before it is saved: by which viewer, up to which size, with which footer. */
-import { formatBytes } from '../../rules/format.ts';
+import { countOf, formatBytes } from '../../rules/format.ts';
 import { mediaKindFromMime } from '../../rules/media.ts';
 import { isFiniteNum } from '../../rules/values.ts';
 
@@ -70,7 +70,7 @@ export function formatPreviewFooter(kind: PreviewKind, info: PreviewInfo): strin
     case 'pdf':
       return bytes;
     default:
-      return `${lines} lines · ${language}`;
+      return `${countOf(lines, 'line')} · ${language}`;
   }
 }
 
