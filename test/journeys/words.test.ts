@@ -555,6 +555,31 @@ test('a closed window loses nothing that was written, and keeps nothing that was
   expect(kept).not.toMatch(/In mid-w|For the keys|A new session/);
 });
 
+test('after a machine was shut down nothing that was sent stands unsent, and the last words are there', async () => {
+  const { box, page } = await start();
+  await open('Billing');
+  await field().fill('Sent already');
+  // The browser writes what it is given at first sooner than the rest.
+  await page.waitForTimeout(6000);
+  await field().press('Enter');
+  await box.waitForCall('opencode:prompt');
+  await open('Newsletter');
+  await page.keyboard.type('The last words');
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('The last words');
+  // Unless it is told to hurry, the browser takes five seconds.
+  await page.waitForTimeout(3000);
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  // It has no time for an answer.
+  void browser.send('Browser.crash').catch(() => {});
+  await page.waitForEvent('close');
+
+  await restart();
+  await open('Newsletter');
+  expect(await field().inputValue()).toBe('The last words');
+  await open('Billing');
+  expect(await field().inputValue()).toBe('');
+});
+
 test('a window closes only at its user’s word while a prompt is on its way, and a crash loses no word of it', async () => {
   const { box, page } = await start();
   const begin = async (text: string) => {
@@ -591,6 +616,55 @@ test('a window closes only at its user’s word while a prompt is on its way, an
   await restart();
   await openNewSession();
   expect(await newSession().inputValue()).toBe('And the next day');
+});
+
+/** As the browser would tell the page that its window is closed. */
+const closingAsks = () =>
+  client.page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })));
+
+test('closing asks for words that would be lost, and for no field that was only opened or emptied again', async () => {
+  const { page } = await start();
+  for (const [name, { open: reach, field }] of Object.entries(desksOf(client))) {
+    await open('Billing');
+    await reach();
+    await field().focus();
+    const asks = [await closingAsks()];
+    for (const key of ['x', 'Backspace']) {
+      await page.keyboard.press(key);
+      asks.push(await closingAsks());
+    }
+    // The CTO's field is there again.
+    expect([name, ...asks]).toEqual([name, false, name !== 'the CTO', false]);
+    while ((await page.locator('[aria-modal]:not([data-closing])').count()) > 0)
+      await page.keyboard.press('Escape');
+  }
+  await open('Billing');
+  for (const name of ['secrets', '+ Add secret'])
+    await page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
+  expect(await closingAsks()).toBe(false);
+  await page.getByLabel('Value').fill('x');
+  expect(await closingAsks()).toBe(true);
+});
+
+test('a window whose storage is full closes only at its user’s word while something stands unsent', async () => {
+  const { page } = await start();
+  await open('Billing');
+  await page.evaluate(() => {
+    for (let length = 2 ** 23; length >= 1; length /= 2) {
+      try {
+        localStorage.setItem(`full ${length}`, 'x'.repeat(length));
+      } catch {}
+    }
+  });
+  await page.keyboard.type('Half a thought');
+  const question = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  await (await question).dismiss();
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (key.startsWith('full')) localStorage.removeItem(key);
+  });
+  await page.keyboard.type(' more');
+  expect(await closingAsks()).toBe(false);
 });
 
 test('a text whose chat was closed goes to no other agent that was begun under its number', async () => {

@@ -57,6 +57,9 @@ const AWAKE = [
   '--disable-backgrounding-occluded-windows',
 ];
 
+/** What the page stores is on the disk a second later. Else it may take a minute, and a shutdown waits for nobody. */
+const LASTING = ['--enable-aggressive-domstorage-flushing'];
+
 /** A widget takes no keys before somebody has clicked on it. */
 const POLITE = ['--enable-features=BlockingFocusWithoutUserActivation'];
 
@@ -122,6 +125,7 @@ export class Browser {
       ...AWAKE,
       ...QUICK,
       ...POLITE,
+      ...LASTING,
       // Chromium refuses to run as root with its sandbox; the second flag hides the warning about it.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...(this.headless ? ['--headless=new'] : []),

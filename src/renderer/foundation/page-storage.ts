@@ -55,14 +55,18 @@ export function readJson(key: string): unknown {
   }
 }
 
-/** Null removes the entry. A write that fails is lost. */
-export function writeText(key: string, text: string | null): void {
+/** Null removes the entry. False where storage is full or closed: what was stored before is still there then. */
+export function tryToWrite(key: string, text: string | null): boolean {
   try {
     if (text === null) pageStorage().removeItem(key);
     else pageStorage().setItem(key, text);
+    return true;
   } catch {
-    // A full or closed storage costs a preference, never the action that set it.
+    return false;
   }
 }
+
+/** The same where a write that fails costs a preference, never the action that set it. */
+export const writeText = (key: string, text: string | null): void => void tryToWrite(key, text);
 
 export const writeJson = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));

@@ -36,6 +36,13 @@ test.each([
   expect(read()).toEqual(expected);
 });
 
+test('long prompts push out only the oldest, and a huge one none', () => {
+  const long = (letter: string) => letter.repeat(20_000);
+  for (const text of ['oldest', ...[...'abcde'].map(long), 'x'.repeat(1_000_000), 'newest'])
+    appendPromptHistory(place, text);
+  expect(readPromptHistory(place)).toEqual([...[...'bcde'].map(long), 'newest']);
+});
+
 test('the prompt history keeps the last 200, each once in a row', () => {
   for (const text of ['a', ' a ', 'b', 'a', '  ']) appendPromptHistory(place, text);
   expect(readPromptHistory(place)).toEqual(['a', 'b', 'a']);

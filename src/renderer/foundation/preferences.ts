@@ -6,6 +6,10 @@ import { isObj } from '../rules/values.ts';
 import { readJson, readText, storedKeys, writeJson, writeText } from './page-storage.ts';
 
 const HISTORY_MAX = 200;
+/** In letters, for a window's whole history: all windows share a storage of some five million. */
+const HISTORY_LENGTH = 100_000;
+/** A longer prompt, such as a pasted log, would push out too many others. The transcript still has it. */
+const PROMPT_LENGTH = 20_000;
 
 export const activeSessionKey = 'brelo:lastActiveSession';
 const planKey = (sessionId: string): string => `brelo:chat:${sessionId}:plan`;
@@ -59,12 +63,20 @@ export function readPromptHistory(place: Place): string[] {
   return Array.isArray(saved) ? saved.filter(item => typeof item === 'string') : [];
 }
 
+/** The newest that fit. */
+function withinBounds(prompts: string[]): string[] {
+  const newest = prompts.filter(({ length }) => length <= PROMPT_LENGTH).slice(-HISTORY_MAX);
+  let length = newest.join('').length;
+  while (length > HISTORY_LENGTH) length -= newest.shift()!.length;
+  return newest;
+}
+
 export function appendPromptHistory(place: Place, text: string): void {
   const prompt = text.trim();
   if (!prompt) return;
   const held = readPromptHistory(place);
   if (held.at(-1) === prompt) return;
-  writeJson(historyKey(place), [...held, prompt].slice(-HISTORY_MAX));
+  writeJson(historyKey(place), withinBounds([...held, prompt]));
 }
 
 /** A history goes where its window has gone. Returns those that have nowhere to go, with their windows' changes. */

@@ -4,7 +4,7 @@
  */
 import { recordsIn, textIn } from '../rules/values.ts';
 import { ofBox } from './box-left.ts';
-import { readJson, storedKeys, writeJson, writeText } from './page-storage.ts';
+import { readJson, storedKeys, tryToWrite } from './page-storage.ts';
 import type { ComposerAttachment } from './store/state.ts';
 
 /** However long somebody types on: a system that shuts down tells the page nothing. */
@@ -51,10 +51,15 @@ const holds: (() => boolean)[] = [];
 /** The same for other words that only this page has, such as those of a send whose answer was lost. */
 export const holdWindowWhile = (hasWords: () => boolean): void => void holds.push(hasWords);
 
-export const isWindowHeld = (): boolean => sends.size > 0 || holds.some(hasWords => hasWords());
+/** Names whose texts storage has no room for. */
+const unstored = ofBox(new Set<string>());
+
+export const isWindowHeld = (): boolean =>
+  sends.size > 0 || unstored.size > 0 || holds.some(hasWords => hasWords());
 
 export function watchClosing(): void {
   window.addEventListener('beforeunload', event => {
+    storeNow();
     if (isWindowHeld()) event.preventDefault();
   });
   window.addEventListener('pagehide', storeNow);
@@ -73,8 +78,9 @@ const withoutFiles = <T extends Written>(written: T): T => ({
 /** Those that hold something. Without any, nothing is stored under the name. */
 export function writeUnsent(name: string, texts: readonly Written[]): void {
   const written = texts.filter(isWritten);
-  if (written.length > 0) writeJson(PREFIX + name, written.map(withoutFiles));
-  else writeText(PREFIX + name, null);
+  const text = written.length > 0 ? JSON.stringify(written.map(withoutFiles)) : null;
+  if (tryToWrite(PREFIX + name, text)) unstored.delete(name);
+  else unstored.add(name);
 }
 
 export const readUnsent = <T extends Written>(name: string): T[] =>

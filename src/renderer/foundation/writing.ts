@@ -1,13 +1,17 @@
 /**
  * What somebody is writing belongs to a place, not to a view: it stays until it is sent or meant to be thrown away, for
- * as long as the page lives, and is stored nowhere. A secret or a key is never kept here. Composers have
- * `composer/writing.ts`, which also holds files.
+ * as long as the page lives. It is stored nowhere: whoever closes the window over it is asked. A secret or a key is never
+ * kept here. Composers have `composer/writing.ts`, which also holds files.
  */
 import { useCallback, useMemo } from 'react';
 import { create } from 'zustand';
+import { isEqual } from '../rules/keep-same.ts';
 import { ofBox } from './box-left.ts';
+import { holdWindowWhile } from './unsent.ts';
 
 const useTexts = ofBox(create<Readonly<Record<string, unknown>>>(() => ({})));
+/** What stood in a field when somebody last wrote there. */
+const before = ofBox(new Map<string, unknown>());
 
 export interface Writing<T> {
   /** What was written, else what stands there untouched. */
@@ -22,7 +26,13 @@ export interface Writing<T> {
 /** `place` names the thing and the field, as in "routine r1, memory". */
 export function useWriting<T>(place: string, untouched: T): Writing<T> {
   const held = useTexts(texts => texts[place]) as T | undefined;
-  const change = useCallback((next: T) => useTexts.setState({ [place]: next }), [place]);
+  const change = useCallback(
+    (next: T) => {
+      before.set(place, untouched);
+      useTexts.setState({ [place]: next });
+    },
+    [place, untouched],
+  );
   const forget = useCallback(
     (sent?: T) => {
       if (sent === undefined || useTexts.getState()[place] === sent)
@@ -36,10 +46,16 @@ export function useWriting<T>(place: string, untouched: T): Writing<T> {
   );
 }
 
+/** Also a choice, or a field that is only open: for a restart that comes by itself. */
 export const isAnythingWritten = (): boolean =>
   Object.values(useTexts.getState()).some(
     text => text !== undefined && !(Array.isArray(text) && text.length === 0),
   );
+
+// Nobody is asked for a field that was emptied again, nor for a mere choice on a card: `isEqual` finds all sets equal.
+holdWindowWhile(() =>
+  [...before].some(([place, untouched]) => !isEqual(writtenAt(place) ?? untouched, untouched)),
+);
 
 /** For an object that sends a text whether or not its view is there. Undefined where nothing was written. */
 export const writtenAt = <T>(place: string): T | undefined => useTexts.getState()[place] as T | undefined;

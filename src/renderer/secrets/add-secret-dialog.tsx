@@ -83,7 +83,7 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
   };
 
   return (
-    <Modal label="Add secret" onDismiss={onClose} stays={draft.value !== ''}>
+    <Modal label="Add secret" onDismiss={onClose}>
       <div className={styles.dialog}>
         <h2>Add secret</h2>
         <div className={styles.scope}>

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import type { SecretMeta } from '../../shared/box-services.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
+import { STAYS } from '../foundation/kit/focus-trap.ts';
 import { Field } from '../foundation/kit/form.tsx';
 import styles from './secrets.module.css';
 
@@ -49,6 +50,7 @@ export function ValueField({ value, onChange, inputRef, ...props }: ValueFieldPr
   return (
     <Field
       {...props}
+      {...(value && STAYS)}
       type="password"
       // A browser ignores "off" on a password, and would offer to keep what is typed.
       autoComplete="new-password"

@@ -7,7 +7,6 @@ import type { ComposerController } from '../../composer/controller.ts';
 import { appendBelow, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
-import { holdWindowWhile } from '../../foundation/unsent.ts';
 import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { questionsIn, type SessionStream } from '../../stream/session-stream.ts';
 
@@ -50,8 +49,6 @@ export const handOnWords = (stream: SessionStream, requestId: string): void => h
 
 /** By session: the requests that its chat last showed, and those whose words are still here. */
 const shown = ofBox(new Map<string, readonly string[]>());
-
-holdWindowWhile(() => [...shown.values()].flat().some(id => wordsAt(id).trim() !== ''));
 
 const writtenIn = (sessionId: string): readonly string[] =>
   (shown.get(sessionId) ?? []).filter(id => writtenAt(answerPlace(id)) !== undefined);

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useInsertionEffect, useRef } from 'react';
+import { holdWindowWhile } from '../unsent.ts';
 
 const FOCUSABLE_SELECTOR = [
   ...['button', 'input', 'select', 'textarea'].map(control => `${control}:not(:disabled, [hidden])`),
@@ -22,6 +23,9 @@ export const topModal = (): HTMLElement | undefined => openModals().at(-1);
 export const STAYS = { 'data-stays': '' };
 const mustStay = (modal: HTMLElement): boolean =>
   modal.matches('[data-stays]') || modal.querySelector('[data-stays]') !== null;
+
+// A key or a secret is kept nowhere but in its field.
+holdWindowWhile(() => document.querySelector(':is(input, textarea)[data-stays]') !== null);
 
 const closers = new WeakMap<Element, () => void>();
 
