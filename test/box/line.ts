@@ -1,4 +1,6 @@
 /** The line to the box: HTTP requests, event sockets and event streams on one loopback port. */
+import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -55,6 +57,19 @@ const CROSS_ORIGIN = {
   'access-control-expose-headers': '*',
 };
 
+/** Below those that the system gives to whoever asks for any: else another takes it while the box is away. */
+const anyPort = () => randomInt(20_000, 32_000);
+
+async function listen(server: Server, port: number): Promise<number> {
+  try {
+    await once(server.listen(port || anyPort(), '127.0.0.1'), 'listening');
+  } catch (error) {
+    if (port || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    return listen(server, port);
+  }
+  return (server.address() as AddressInfo).port;
+}
+
 const bearer = (headers: IncomingMessage['headers']) =>
   /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1];
 
@@ -101,11 +116,7 @@ export class Line {
         url.pathname === '/call' ? this.options.call(socket) : this.addSocket(socket, token),
       );
     });
-    await new Promise<void>((resolve, reject) => {
-      server.on('error', reject);
-      server.listen(this.port || this.options.port || 0, '127.0.0.1', resolve);
-    });
-    this.port = (server.address() as AddressInfo).port;
+    this.port = await listen(server, this.port || this.options.port || 0);
     this.server = server;
     this.heartbeat = setInterval(() => this.send({ kind: 'heartbeat' }), this.options.heartbeatMs);
   }

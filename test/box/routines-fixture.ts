@@ -12,8 +12,9 @@ import {
   ROUTINES_ACTIVE_SESSION,
   ROUTINES_T0,
 } from '../../src/renderer/demo/routines/fixtures.ts';
+import { daysSinceDemo } from '../../src/renderer/demo/routines/moved-world.ts';
 import { amend, demoWorld } from '../../src/renderer/demo/routines/store.ts';
-import { DAY_MS } from '../../src/renderer/routines/dates.ts';
+import { DAY_MS, daysLater } from '../../src/renderer/routines/dates.ts';
 import { isTerminal } from '../../src/renderer/routines/runs.ts';
 import type { Routine, RoutineRun } from '../../src/shared/routines.ts';
 import type { Agents } from './agents/agents.ts';
@@ -26,12 +27,13 @@ const BILLING_CHAT = 'ses_routines_billing';
 
 /** A finished run moves by whole days and keeps its time of day; one that goes on keeps its age. */
 function movedToToday(run: RoutineRun): RoutineRun {
-  const since = Date.now() - ROUTINES_T0;
-  const by = isTerminal(run.status) ? Math.floor(since / DAY_MS) * DAY_MS : since;
-  const moved = (time: number | null) => time && time + by;
+  const now = Date.now();
+  const move = (time: number) =>
+    isTerminal(run.status) ? daysLater(time, daysSinceDemo(now)) : time + now - ROUTINES_T0;
+  const moved = (time: number | null) => time && move(time);
   return {
     ...run,
-    queuedAt: run.queuedAt + by,
+    queuedAt: move(run.queuedAt),
     startedAt: moved(run.startedAt),
     endedAt: moved(run.endedAt),
     readAt: moved(run.readAt),

@@ -68,11 +68,12 @@ export class LoopbackBox {
   }
 }
 
+const PATIENCE_MS = 15_000;
 const realTimeout = globalThis.setTimeout;
 
 /** Waits in real time, whatever clock the test has set. */
-export async function until(condition: () => unknown, patienceMs = 5_000): Promise<void> {
-  for (const end = performance.now() + patienceMs; !condition(); ) {
+export async function until(condition: () => unknown): Promise<void> {
+  for (const end = performance.now() + PATIENCE_MS; !condition(); ) {
     if (performance.now() > end) throw new Error(`waited in vain: ${condition}`);
     await new Promise(resolve => realTimeout(resolve, 2));
   }

@@ -25,15 +25,12 @@ export async function openSettings(
     if (!('resync' in payload)) useStore.getState().applySyncPayload(payload);
   });
   await useStore.getState().refresh();
-  await vi.waitFor(() => expect(box.listeners).toBe(1), 5000);
+  await vi.waitFor(() => expect(box.listeners).toBe(1));
   onTestFinished(async () => {
     cleanup();
     const now = Date.now();
     // The test's DOM complains loudly of every read that is cut off.
-    await vi.waitFor(
-      () => expect(Date.now() - Math.max(now, box.calls.at(-1)!.at)).toBeGreaterThan(100),
-      5000,
-    );
+    await vi.waitFor(() => expect(Date.now() - Math.max(now, box.calls.at(-1)!.at)).toBeGreaterThan(100));
     stop();
     forgetBox();
     await box.stop();

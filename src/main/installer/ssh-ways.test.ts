@@ -91,10 +91,16 @@ test.skipIf(!existsSync(SSHD))(
     const at = (name: string) => join(home, name);
     const read = (name: string) => readFileSync(at(name), 'utf8');
     mkdirSync(at('tmp'));
-    const spare = createServer();
-    await once(spare.listen(0, '127.0.0.1'), 'listening');
-    const { port } = spare.address() as { port: number };
-    await once(spare.close(), 'close');
+    let log = '';
+    // Each connection has an sshd of its own, which needs no port that was free a moment ago.
+    const server = createServer({ pauseOnConnect: true }, socket => {
+      const sshd = spawn(SSHD, ['-i', '-e', '-f', at('sshd_config')], { stdio: [socket, socket, 'pipe'] });
+      sshd.stderr!.on('data', text => (log += text));
+      socket.destroy();
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void server.close());
+    const { port } = server.address() as { port: number };
     for (const name of ['host', 'open', 'stranger', 'locked']) {
       const passphrase = name === 'locked' ? SECRETS.passphrase : '';
       execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-a', '1', '-N', passphrase, '-f', at(name)]);
@@ -102,22 +108,14 @@ test.skipIf(!existsSync(SSHD))(
     writeFileSync(at('authorized'), read('open.pub') + read('locked.pub'));
     // Each way has a home of its own on the server.
     writeFileSync(at('.bash_profile'), 'export HOME="$HOME/$WAY/server"; . "$HOME/profile"');
-    const settings = `ListenAddress 127.0.0.1:${port}
-    HostKey ${at('host')}
+    const settings = `HostKey ${at('host')}
     AuthorizedKeysFile ${at('authorized')}
     StrictModes no
-    PidFile none
-    MaxStartups 100
     LogLevel DEBUG1
     AcceptEnv WAY
     SetEnv HOME=${home}`;
     writeFileSync(at('sshd_config'), settings);
     if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true });
-    const sshd = spawn(SSHD, ['-D', '-e', '-f', at('sshd_config')]);
-    onTestFinished(() => void sshd.kill());
-    let log = '';
-    sshd.stderr.on('data', text => (log += text));
-    await vi.waitUntil(() => log.includes('Server listening'), 30_000);
 
     const agent = spawn('ssh-agent', ['-D', '-a', at('agent')]);
     onTestFinished(() => void agent.kill());

@@ -78,7 +78,7 @@ test('a lost line comes back by itself, and the store ends up equal to the box',
   home.core.configChanged();
   home.core.newRun();
   await home.comeBack();
-  await vi.waitFor(() => expect(useStore.getState().chatAutoAllow).toBe(true), 8000);
+  await vi.waitFor(() => expect(useStore.getState().chatAutoAllow).toBe(true));
   expect(useStore.getState().connectionState).toEqual({ state: 'connected' });
   expect(useStore.getState().projects).toEqual(home.core.projects());
 });

@@ -115,7 +115,9 @@ test('quick letters cause one file search, and a late answer to an older one is 
   const opencodeFindFiles = vi.fn(
     ({ query }: { query: string }) => new Promise<string[]>(resolve => (answers[query] = resolve)),
   );
-  const { user } = begin({ opencodeFindFiles, opencodeReferences: async () => [] });
+  begin({ opencodeFindFiles, opencodeReferences: async () => [] });
+  // No letter waits for a busy machine.
+  const user = userEvent.setup({ delay: null });
   await user.type(field(), 'see @ro');
   await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledOnce());
   await user.type(field(), 'u');

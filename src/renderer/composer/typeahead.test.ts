@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorMs } from '../../../test/support/processor-time.ts';
 import {
   type Completions,
   detectTypeaheadTrigger,
@@ -34,9 +35,9 @@ test.each([
 
 test('a word of 50,000 letters is searched in no time', () => {
   const text = `${'x'.repeat(50_000)} `.repeat(4);
-  const start = performance.now();
+  const start = processorMs();
   for (let round = 0; round < 10; round += 1) detectTypeaheadTrigger(text, text.length - 1);
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(processorMs() - start).toBeLessThan(500);
 });
 
 const offered: Completions = {

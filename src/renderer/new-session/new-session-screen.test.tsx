@@ -50,8 +50,9 @@ test('a new project is asked for its place once, also when the user comes back t
   expect(screen.getByRole('button', { name: 'Set up 1 workspace' })).toHaveProperty('disabled', false);
 
   await userEvent.click(screen.getByRole('button', { name: 'Browse for a folder…' }));
-  await userEvent.clear(screen.getByRole('textbox'));
-  await userEvent.keyboard('/srv/new{Enter}');
+  // At once: an emptied field soon has the home folder.
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: '/srv/new' } });
+  await userEvent.type(screen.getByRole('textbox'), '{Enter}');
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Prompt')));
   await userEvent.keyboard('Begin');
   unmount();

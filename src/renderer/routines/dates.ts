@@ -37,6 +37,12 @@ const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
 export const calendarDaysFrom = (now: number, time: number): number =>
   Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
 
+/** At the same time of day. */
+export function daysLater(time: number, days: number): number {
+  const date = new Date(time);
+  return date.setDate(date.getDate() + days);
+}
+
 export function nextLabel(time: number | null, now: number): string {
   if (time === null) return '—';
   const days = calendarDaysFrom(now, time);

@@ -27,6 +27,14 @@ test.each([
 ])('%s comes next "%s"', (cron, phrase) => expect(describeNextRun(cron, morning())).toBe(phrase));
 
 test.each([
+  ['longer', '2025-10-30T10:01', '30 9 * * 4', 'Thu 09:30'],
+  ['shorter', '2025-03-06T10:01', '30 10 13 * *', 'Mar 13 10:30'],
+])('a week that is an hour %s ends at the same time of day', (_, start, cron, phrase) => {
+  vi.stubEnv('TZ', 'America/New_York');
+  expect(describeNextRun(cron, new Date(start).getTime())).toBe(phrase);
+});
+
+test.each([
   ['*/05 * * * *', 'every 5 min'],
   ['0 * * * *', 'hourly'],
   ['00 * * * *', 'hourly at :00'],

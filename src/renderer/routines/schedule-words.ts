@@ -8,9 +8,9 @@ import { type CronFields, clockIn, cronFields, MINUTE_MS, nextCronRun } from './
 import {
   calendarDaysFrom,
   clockHM,
-  DAY_MS,
   DOW_PLURAL,
   DOW_SHORT,
+  daysLater,
   MON_SHORT,
   nextLabelLong,
   shortDay,
@@ -113,7 +113,7 @@ export function describeNextRun(cron: string, start: number, zone?: string): str
   const time = clockHM(next).padStart(5, '0');
   const days = calendarDaysFrom(start, next);
   if (days <= 1) return `${days === 1 ? 'tomorrow' : 'today'} ${time}`;
-  if (next - start < 7 * DAY_MS) return `${shortDay(next)} ${time}`;
+  if (next < daysLater(start, 7)) return `${shortDay(next)} ${time}`;
   const date = new Date(next);
   return `${MON_SHORT[date.getMonth()]} ${date.getDate()} ${time}`;
 }

@@ -41,8 +41,10 @@ export function formatResumes(at: unknown, now: number, { locale, timeZone }: Ti
     new Date(time).toLocaleString(language, { ...options, timeZone });
   // Some languages part hours and minutes by a point.
   const clock = write(at, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }, 'en-GB');
-  if (clock === '00:00' && at - now <= DAY_MS + 60_000) return 'at midnight';
-  if (write(at, { dateStyle: 'short' }) === write(now, { dateStyle: 'short' })) return `at ${clock}`;
+  const isToday = (time: number) =>
+    write(time, { dateStyle: 'short' }) === write(now, { dateStyle: 'short' });
+  if (clock === '00:00' && (at <= now || isToday(at - 60_000))) return 'at midnight';
+  if (isToday(at)) return `at ${clock}`;
   const weekday = write(at, { weekday: 'short' });
   if (at - now < 6 * DAY_MS) return `${weekday} ${clock}`;
   return `${weekday} ${write(at, { month: 'short', day: 'numeric' })} ${clock}`;

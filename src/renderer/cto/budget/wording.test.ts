@@ -42,6 +42,11 @@ test.each([
   [10 * DAY_MS, 'Tue Mar 17 12:00'],
 ])('in %d ms is "%s"', (ahead, text) => expect(formatResumes(now + ahead, now, fmt)).toBe(text));
 
+test('the midnight after a short day is not the coming one', () => {
+  const [late, midnight] = ['2026-03-28T23:30+01:00', '2026-03-30T00:00+02:00'].map(Date.parse);
+  expect(formatResumes(midnight, late!, { locale: 'en-US', timeZone: 'Europe/Berlin' })).toBe('Mon 00:00');
+});
+
 test.each([
   [0.98, 'under an hour'],
   [1.5, '2 hours'],

@@ -17,3 +17,14 @@ test.each([
     routines.map(({ cron, enabled }) => (enabled ? nextCronRun(cron, Date.parse(instant)) : null)),
   );
 });
+
+test.each([
+  ['America/New_York', '2025-12-04T09:02', '2025-11-27T09:04'],
+  ['Europe/Paris', '2026-07-02T10:30', '2026-07-02T09:04'],
+])('in %s at %s the last digest was done at %s', async (zone, now, ended) => {
+  vi.stubEnv('TZ', zone);
+  vi.resetModules();
+  const { demoWorldAt } = await import('./moved-world.ts');
+  const digest = demoWorldAt(new Date(now).getTime()).runs.find(({ id }) => id === 'run_dg_23');
+  expect(new Date(digest!.endedAt!).setSeconds(0)).toBe(new Date(ended).getTime());
+});

@@ -1,11 +1,10 @@
 /** The demo's routines for a page with another clock than theirs. */
 import type { RoutineRun } from '../../../shared/routines.ts';
-import { nextCronRun } from '../../routines/cron.ts';
+import { clockIn, nextCronRun } from '../../routines/cron.ts';
+import { DAY_MS, daysLater } from '../../routines/dates.ts';
 import { isTerminal } from '../../routines/runs.ts';
 import { ROUTINES_T0 } from './fixtures.ts';
 import { demoWorld, type RoutinesWorld } from './store.ts';
-
-const WEEK_MS = 7 * 86_400_000;
 
 type Move = <Time extends number | null | undefined>(time: Time) => Time;
 
@@ -18,16 +17,16 @@ const movingTimes = (move: Move) => (run: RoutineRun) => ({
   notifiedAt: move(run.notifiedAt),
 });
 
+/** Whole days from the demo's clock to this one, as clock and calendar show them. */
+export const daysSinceDemo = (now: number): number =>
+  Math.floor((+clockIn(undefined, now) - +clockIn(undefined, ROUTINES_T0)) / DAY_MS);
+
 /** What is over moves by whole weeks and keeps weekday and time of day; a run that goes on keeps its age. */
 export function demoWorldAt(now: number): RoutinesWorld {
   const world = demoWorld();
   if (now === ROUTINES_T0) return world;
-  const days = 7 * Math.floor((now - ROUTINES_T0) / WEEK_MS);
-  const byWeeks: Move = time => {
-    if (typeof time !== 'number') return time;
-    const date = new Date(time);
-    return date.setDate(date.getDate() + days) as typeof time;
-  };
+  const days = 7 * Math.floor(daysSinceDemo(now) / 7);
+  const byWeeks: Move = time => (typeof time === 'number' ? (daysLater(time, days) as typeof time) : time);
   const byAge: Move = time => (typeof time === 'number' ? ((time + now - ROUTINES_T0) as typeof time) : time);
   const nextOf = (cron: string) => nextCronRun(cron, now);
   return {

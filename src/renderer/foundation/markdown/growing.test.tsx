@@ -1,5 +1,6 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { processorMs } from '../../../../test/support/processor-time.ts';
 import { isTangled } from './blocks.ts';
 import { MarkdownBody, markdownElements } from './markdown.tsx';
 
@@ -64,9 +65,9 @@ test.each([
   ['links that never close', '[a]('],
 ])('%s without end stays text, and quick', (_, piece) => {
   const text = piece.repeat(40_000 / piece.length);
-  const start = performance.now();
+  const start = processorMs();
   const { container } = render(<MarkdownBody text={`${text}x`} />);
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(processorMs() - start).toBeLessThan(500);
   expect(container.textContent).toBe(`${text}x`);
 });
 

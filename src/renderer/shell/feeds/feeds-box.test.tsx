@@ -20,8 +20,7 @@ beforeAll(async () => {
   installHttpTransport({ brelo_server: serverUrl, brelo_token: boxToken });
 });
 /** Nobody asks the box for anything. */
-const untilQuiet = () =>
-  vi.waitFor(() => expect(Date.now() - box.calls.at(-1)!.at).toBeGreaterThan(100), 5000);
+const untilQuiet = () => vi.waitFor(() => expect(Date.now() - box.calls.at(-1)!.at).toBeGreaterThan(100));
 
 afterAll(async () => {
   // The test's DOM complains loudly of every read that is cut off.
@@ -49,24 +48,23 @@ test('the store fills from a box, follows it, and is right again after a drop', 
     expect(store().usage).toEqual(box.state.usage);
     expect(Object.keys(store().jobs)).toHaveLength(box.state.jobs.size);
     expect(rollups()).toMatchObject(store().windowStatusBySession);
-  }, 5000);
+  });
 
   const idle = [...box.state.sessions.values()].find(({ running, parentId }) => !running && !parentId)!.id;
   box.script([{ say: 'One moment. ' }, { hold: 'drop' }, { say: 'Done.' }]);
   await boxApi().opencodePrompt(idle, 'Go on');
   await vi.waitFor(() => expect(store().liveRunning[idle]).toBe(true));
 
-  // The turn ends before the page is back on the line. An answer would bring it back at once, and so may chance.
+  // The turn ends before the page is back on the line.
   await untilQuiet();
-  const chance = vi.spyOn(Math, 'random').mockReturnValue(0.99);
-  box.dropSockets();
+  await box.goOffline();
   box.release('drop');
   await vi.waitFor(() => expect(box.core.session(idle).running).toBe(false));
-  expect([box.listeners, store().liveRunning[idle]]).toEqual([0, true]);
-  chance.mockRestore();
+  expect(store().liveRunning[idle]).toBe(true);
+  await box.comeBack();
   await vi.waitFor(() => {
     expect(store().liveRunning[idle]).toBeUndefined();
     expect(rollups()).toMatchObject(store().windowStatusBySession);
-  }, 5000);
+  });
   unmount();
-}, 20_000);
+});

@@ -56,6 +56,7 @@ test.each<[string, Span, Span[], number]>([
 ])('%s', async (_, span, rows, times) => {
   const onBlank = vi.fn();
   render(<List span={span} rows={rows} onBlank={onBlank} />);
+  if (times > 0) await vi.waitFor(() => expect(onBlank).toHaveBeenCalled());
   await new Promise(resolve => setTimeout(resolve, 500));
   expect(onBlank).toHaveBeenCalledTimes(times);
 });

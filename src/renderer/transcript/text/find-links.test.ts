@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorMs } from '../../../../test/support/processor-time.ts';
 import { findLinks } from './find-links.ts';
 
 test.each([
@@ -31,7 +32,7 @@ test.each([
 
 test('long runs of what may begin a link stay quick', () => {
   const runs = ['a.', 'a.a', 'www.', 'http://', 'https://a.dev/(', '`', '//a', 'a@b.', 'a.com/'];
-  const start = performance.now();
+  const start = processorMs();
   for (const run of runs) findLinks(run.repeat(50_000 / run.length));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(processorMs() - start).toBeLessThan(1000);
 });

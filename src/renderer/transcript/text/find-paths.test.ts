@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorMs } from '../../../../test/support/processor-time.ts';
 import { findPaths, findWholePath, lineSuffix, type PathMatch } from './find-paths.ts';
 
 const print = (match: PathMatch) => `${match.path}${lineSuffix(match)}`;
@@ -37,8 +38,8 @@ test.each([
 test.each([`a/${'.'.repeat(50_000)}b`, 'a/'.repeat(25_000), `a/b:${'1'.repeat(50_000)}`])(
   'no text holds up the page: %.10s…',
   text => {
-    const start = performance.now();
+    const start = processorMs();
     findPaths(text, []);
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(processorMs() - start).toBeLessThan(500);
   },
 );
