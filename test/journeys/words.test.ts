@@ -9,9 +9,9 @@ import { tellAsks } from '../box/agents/session.ts';
 import { startBox } from '../box/box.ts';
 import { addProject, workday } from '../box/fixtures.ts';
 import { onTheForge } from '../box/forge-fixture.ts';
-import { bash } from '../box/script.ts';
+import { bash, todo } from '../box/script.ts';
 import { expectAccessible } from '../support/axe.ts';
-import { desksOf } from '../support/desks.ts';
+import { type Desk, desksOf } from '../support/desks.ts';
 import { configFile } from '../support/desktop.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
@@ -519,6 +519,74 @@ async function restart() {
 
 const newSession = () => client.page.getByRole('textbox', { name: 'Prompt' });
 const openNewSession = () => client.page.getByRole('treeitem', { name: /^new session/ }).click();
+
+/** What is clicked beside each field, one after the other; after a ">" in the list that has opened. */
+const CLICKS: [place: string, clicks: string][] = [
+  [
+    'a chat',
+    `Permissions on, Plan mode, Plan mode, Pick model > Server default, Pick effort > High, secrets, Handoff:,
+    Dismiss todo list, Context usage, Session actions > Chat`,
+  ],
+  ['a chat whose box is full', 'Bypassing, Dismiss'],
+  ['an answer', 'May, Plan mode'],
+  ['the CTO', 'Bypassing, Work inspector, Pick effort > High'],
+  ['a comment', 'Approve'],
+  ['a new routine', 'Weekly, Model: > Default, Make changes'],
+  ['a new session', 'worktree, Plan mode, Pick model > Server default, worktree, /projects/infra > Cancel'],
+];
+
+test('after a click beside a field the keys go on in it, and Enter sends', { timeout: 400_000 }, async () => {
+  const { box, page } = await start();
+  const ask = async () => {
+    const options = [{ label: 'Friday' }, { label: 'May' }];
+    box.script([{ ask: [{ header: 'Prices', question: 'Until when?', options }] }]);
+    await open('Newsletter');
+    await field().fill('Raise the prices');
+    await field().press('Enter');
+  };
+  const pull = box.state.forge.pulls[0]!;
+  const anchor = { path: pull.files[0]!.path, line: 42, side: 'RIGHT' };
+  pull.draft = { headSha: pull.headSha, comments: [{ id: 'later', body: 'Not before Monday.', anchor }] };
+  const desks: Record<string, Pick<Desk, 'open' | 'field'>> = {
+    ...desksOf(client),
+    'a chat': { open: () => open('Billing'), field },
+    'a chat whose box is full': { open: async () => box.fail('config:update', 'No room left'), field },
+    'an answer': {
+      open: ask,
+      field: () => page.getByLabel('Your own answer').filter({ visible: true }).last(),
+    },
+    'a new session': { open: () => page.keyboard.press('Control+t'), field: newSession },
+  };
+  const click = (name: string) =>
+    page
+      .getByTitle(name)
+      .or(page.getByRole('button', { name }))
+      .or(page.getByText(name, { exact: true }))
+      .filter({ visible: true })
+      .last()
+      .click();
+  box.script([{ todos: [todo('Look', 'in_progress')] }, { say: 'Looking…' }, { hold: 'look' }]);
+  await open('Billing');
+  await field().fill('Look');
+  await field().press('Enter');
+  await shown('Looking…').waitFor();
+
+  for (const [place, clicks] of CLICKS) {
+    const desk = desks[place]!;
+    await desk.open();
+    await desk.field().fill('a-z');
+    await page.keyboard.press('ArrowLeft');
+    for (const [at, steps] of clicks.split(/,\s+/).entries()) {
+      for (const step of steps.split(' > ')) await click(step);
+      await page.keyboard.press('Backspace');
+      await page.keyboard.type(`${at}`);
+      await expect.poll(() => desk.field().inputValue(), { message: `${place}: ${steps}` }).toBe(`a${at}z`);
+    }
+  }
+  await page.keyboard.press('Enter');
+  await box.waitForCall('opencode:prompt', ({ text }) => text === 'a4z');
+  expect(box.state.config.chatAutoAllow).toBe(true);
+});
 
 test('a closed window loses nothing that was written, and keeps nothing that was sent', async () => {
   const { box, page } = await start();

@@ -174,7 +174,11 @@ export function ChatPanel(props: ChatPanelProps) {
     );
   }
   return (
-    <DropZone onFiles={composer.addDroppedFiles} closed={!MAY.write[kind.name] || !place}>
+    <DropZone
+      fieldRef={composer.inputRef}
+      onFiles={composer.addDroppedFiles}
+      closed={!MAY.write[kind.name] || !place}
+    >
       <DirtyWorktreeDialog
         question={dirtyWorktree}
         onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}

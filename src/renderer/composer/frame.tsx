@@ -3,6 +3,7 @@ import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'reac
 import { classes } from '../foundation/kit/classes.ts';
 import { PANE } from '../foundation/kit/panes.ts';
 import { once } from '../foundation/kit/stray-presses.ts';
+import { FIELD_ROW } from '../foundation/kit/take-focus.ts';
 import styles from './frame.module.css';
 
 const CONTROL = 'button, a, [role="button"]';
@@ -87,7 +88,7 @@ export const FrameButton = ({
 
 /** The chips below the frame. What comes after `end` keeps to the right. */
 export const ChipRow = ({ children, end }: { children: ReactNode; end?: ReactNode }) => (
-  <div className={styles.chips}>
+  <div className={styles.chips} {...FIELD_ROW}>
     {children}
     {end && <div className={styles.end}>{end}</div>}
   </div>

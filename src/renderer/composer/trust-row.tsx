@@ -1,6 +1,7 @@
 import { Shield } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
+import { FIELD_ROW } from '../foundation/kit/take-focus.ts';
 import styles from './trust-row.module.css';
 
 interface TrustRowProps {
@@ -14,7 +15,7 @@ interface TrustRowProps {
 }
 
 export const TrustRow = ({ planOn, chatAutoAllow, setChatAutoAllow, trailing, status }: TrustRowProps) => (
-  <div className={styles.row}>
+  <div className={styles.row} {...FIELD_ROW}>
     {planOn ? (
       <span className={styles.trust}>
         <Shield size={14} />

@@ -17,6 +17,7 @@ import { classes } from '../foundation/kit/classes.ts';
 import { Checkbox, Field, INPUT_BASE } from '../foundation/kit/form.tsx';
 import { Tag } from '../foundation/kit/labels.tsx';
 import { Spin } from '../foundation/kit/progress.tsx';
+import { FIELD_ROW } from '../foundation/kit/take-focus.ts';
 import { useModelCatalog } from '../foundation/model-catalog.ts';
 import type { SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -174,7 +175,7 @@ function FolderPlace({ draft, start, onPickFolder }: PieceProps & { onPickFolder
   const isRepository = worktrees.length > 0;
   const branch = worktrees[0]?.branch;
   return (
-    <div className={styles.place}>
+    <div className={styles.place} {...FIELD_ROW}>
       <Chip title={cwd || 'Select folder'} onClick={onPickFolder}>
         <Folder size={14} />
         <span className={styles.cut}>{folderLabel(cwd)}</span>

@@ -7,6 +7,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { SidebarRevealButton } from '../../foundation/kit/sidebar-toggle.tsx';
+import { aroundField } from '../../foundation/kit/take-focus.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { isDemoMode } from '../../foundation/platform.ts';
 import { useStore } from '../../foundation/store/store.ts';
@@ -96,7 +97,7 @@ export const CtoChat = memo(function CtoChat({
   const state = read.error ? 'Queue status unavailable — retrying…' : 'Conversation';
   const subtitle = rebinding ? 'Conversation rebound — reloading…' : state;
   return (
-    <div ref={root} className={styles.page}>
+    <div ref={root} className={styles.page} {...aroundField()}>
       {seen && (
         <div className={styles.bar}>
           <SidebarRevealButton />

@@ -7,6 +7,7 @@ import { openFile } from '../../foundation/explorer-file.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';
+import { aroundField } from '../../foundation/kit/take-focus.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { basename, isInsideRoot } from '../../rules/paths.ts';
 import { strOrNull } from '../../rules/values.ts';
@@ -80,7 +81,7 @@ export function ExplorerTree({ owner, root, selected, width, refreshKey, onRootC
 
   return (
     <div className={styles.tree} style={{ width }}>
-      <div className={styles.head}>
+      <div className={styles.head} {...aroundField()}>
         <input
           className={classes(INPUT_BASE, styles.filter)}
           value={filter}

@@ -14,6 +14,7 @@ import { classes } from './classes.ts';
 import { firstFocusable, leavesByTab, MODAL } from './focus-trap.ts';
 import { type Align, type Placed, type Placement, placeFloating } from './place-floating.ts';
 import styles from './popover.module.css';
+import { focusedField } from './take-focus.ts';
 
 type ElementRef = RefObject<HTMLElement | null>;
 
@@ -68,6 +69,9 @@ export const Popover = ({ open, ...surface }: PopoverProps) =>
 /** To the anchor, or to the control in it. */
 const focusAnchor = (anchor: HTMLElement | null) => ((anchor && firstFocusable(anchor)) ?? anchor)?.focus();
 
+const focusBack = (writtenIn: HTMLElement | null, anchor: HTMLElement | null) =>
+  writtenIn?.isConnected && writtenIn.checkVisibility?.() !== false ? writtenIn.focus() : focusAnchor(anchor);
+
 function Surface({
   onClose,
   anchorRef,
@@ -88,6 +92,8 @@ function Surface({
   const surfaceRef = panelRef ?? ownRef;
   const [placed, setPlaced] = useState<Placed & { inDialog: boolean }>();
   const around = useRef<DOMRect>(undefined);
+  /** The text beside which it was opened with the mouse. */
+  const [writtenIn] = useState(focusedField);
 
   const place = useEffectEvent(() => {
     const anchor = anchorRef.current;
@@ -130,9 +136,9 @@ function Surface({
     openSurfaces.set(surface, anchor);
     return () => {
       openSurfaces.delete(surface);
-      if (surface.contains(document.activeElement)) focusAnchor(anchor);
+      if (surface.contains(document.activeElement)) focusBack(writtenIn, anchor);
     };
-  }, [anchorRef, surfaceRef]);
+  }, [anchorRef, surfaceRef, writtenIn]);
 
   const closeByPress = useEffectEvent((event: Event) => {
     const target = event.target as Element;
@@ -147,7 +153,7 @@ function Surface({
     event.preventDefault();
     event.stopPropagation();
     onClose();
-    focusAnchor(anchorRef.current);
+    focusBack(writtenIn, anchorRef.current);
   });
   const closeUnderDialog = useEffectEvent(({ target }: Event) => {
     if ((target as Element).closest(MODAL)?.contains(anchorRef.current) === false) onClose();
@@ -192,7 +198,7 @@ function Surface({
       if (opensAnother(event.currentTarget)) return;
       event.stopPropagation();
       if (!event.defaultPrevented) onClose();
-      focusAnchor(anchorRef.current);
+      focusBack(writtenIn, anchorRef.current);
     } else if (event.key === 'Tab' && !event.defaultPrevented && leavesByTab(event, event.currentTarget)) {
       event.preventDefault();
       focusAnchor(anchorRef.current);

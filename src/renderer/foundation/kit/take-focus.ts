@@ -2,6 +2,7 @@
  * The one way for a field that appears to take the focus: it leaves it where somebody is writing. Whoever has just
  * pressed a button or a shortcut has asked for the field, and gets it.
  */
+import type { MouseEvent, RefObject } from 'react';
 
 const TEXT_FIELDS =
   'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="button"])';
@@ -13,8 +14,11 @@ let lastKeyAt = Number.NEGATIVE_INFINITY;
 /** The same without the keys that write nothing, such as the Alt that leads to another program. */
 let lastWrittenAt = Number.NEGATIVE_INFINITY;
 
-const textFieldAt = (target: EventTarget | null): Element | null =>
-  target instanceof Element ? target.closest(TEXT_FIELDS) : null;
+const textFieldAt = (target: EventTarget | null): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>(TEXT_FIELDS) : null;
+
+/** The text field that has the focus. */
+export const focusedField = (): HTMLElement | null => textFieldAt(document.activeElement);
 
 /** Enter sends a field of one line. In a longer text its writer goes on. */
 const endsWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, field: Element): boolean =>
@@ -53,7 +57,7 @@ export function watchWriting(): () => void {
 
 /** In a field that still shows. A palette that is closing is done with. */
 export function isSomebodyWriting(): boolean {
-  const field = textFieldAt(document.activeElement);
+  const field = focusedField();
   return (
     isWriting && field !== null && !field.closest('[data-closing]') && field.checkVisibility?.() !== false
   );
@@ -87,3 +91,47 @@ export function takeFocus(element: HTMLElement | null): void {
 export function takeKeys(card: HTMLElement | null): void {
   if (document.activeElement?.matches('button:focus-visible')) card?.focus();
 }
+
+/** For a row of controls by a field: whoever presses between two of them has missed one. */
+export const FIELD_ROW = { 'data-field-row': '' };
+
+const PRESSED = 'button, summary, label, input, [role="button"], [data-field-row]';
+
+/** An option belongs to its form, which may have an answer of its own. */
+const isWrittenAround = (control: Element, part: Element): boolean =>
+  ((control.matches('label, input') && control.closest('form')) || part).contains(focusedField());
+
+const labelled = (control: Element): Element | null =>
+  control instanceof HTMLLabelElement ? control.control : control;
+
+/**
+ * For what lies around a text field: whoever presses a control there with the mouse goes on in their text, or the next
+ * Enter would press it once more. By keys it has the focus as everywhere. `home` is the field for those who weren't
+ * writing; the panes within keep a focus of their own.
+ */
+export const aroundField = (home?: RefObject<HTMLElement | null>) => ({
+  onMouseDown(event: MouseEvent<HTMLElement>) {
+    const { currentTarget: part, defaultPrevented } = event;
+    const target = event.target as Element;
+    const control = target.closest(PRESSED);
+    // What is drawn elsewhere passes its events on, too.
+    if (!control || defaultPrevented || !part.contains(target) || textFieldAt(labelled(control))) return;
+    if (!isWrittenAround(control, part)) {
+      if (!home?.current || !control.closest('[data-pane]')?.contains(part)) return;
+      home.current.focus();
+      isWriting = false;
+    }
+    event.preventDefault();
+  },
+  onClick(event: MouseEvent<HTMLElement>) {
+    const { currentTarget: part, detail } = event;
+    const target = event.target as Element;
+    const label = target.closest('label');
+    const control = label?.control;
+    if (!control || detail === 0 || control === target || textFieldAt(control)) return;
+    if (!part.contains(label) || !isWrittenAround(label, part)) return;
+    // By itself a label gives its control the focus.
+    event.preventDefault();
+    control.click();
+  },
+});

@@ -7,7 +7,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Field, Segmented } from '../../foundation/kit/form.tsx';
 import { PANE } from '../../foundation/kit/panes.ts';
-import { takeFocus } from '../../foundation/kit/take-focus.ts';
+import { aroundField, takeFocus } from '../../foundation/kit/take-focus.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import { badgeCounts, NO_COUNTS, TAB_LABEL, TABS } from './arrange.ts';
@@ -90,7 +90,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }:
           onClick={() => setSearching(!searching)}
         />
       </div>
-      <div className={styles.controls}>
+      <div className={styles.controls} {...aroundField()}>
         {searching && (
           <Field
             ariaLabel="Search links & files"

@@ -8,6 +8,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
 import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
+import { aroundField } from '../../foundation/kit/take-focus.ts';
 import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { countOf } from '../../rules/format.ts';
 import { ReviewFile } from './diff-file.tsx';
@@ -52,7 +53,7 @@ export function ReviewPane({ target, sessionId, prUrl, shown = true }: ReviewPan
     [prUrl],
   );
   return (
-    <div key={targetKeyOf(target)} className={styles.pane}>
+    <div key={targetKeyOf(target)} className={styles.pane} {...aroundField()}>
       {draft && draft.comments.length > 0 && <DraftBar draft={draft} review={review} />}
       <NewCommits review={review} />
       <div ref={body} tabIndex={-1} className={styles.body}>

@@ -16,7 +16,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { INPUT_BASE, LABEL_CLS, META_CLS } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
-import { takeFocus } from '../../foundation/kit/take-focus.ts';
+import { aroundField, takeFocus } from '../../foundation/kit/take-focus.ts';
 import { RoutineGlyph } from '../pieces.tsx';
 import { tildePath } from '../wording.ts';
 import styles from './dialog.module.css';
@@ -68,7 +68,7 @@ export function RoutineModal({
         <h2 tabIndex={-1}>{title}</h2>
         <IconButton label="Close" icon={<X />} onClick={onClose} />
       </div>
-      <div ref={focusName} className={styles.body}>
+      <div ref={focusName} className={styles.body} {...aroundField()}>
         {children}
       </div>
       <div className={styles.footer} aria-busy={confirm.busy || testRun?.busy}>
