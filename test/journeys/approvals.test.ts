@@ -1,6 +1,6 @@
 /** Nothing is allowed that its user hasn't read and meant, whatever keys, clicks and low windows do. */
 import type { Locator } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { tellAsks } from '../box/agents/session.ts';
 import { ctoBinding } from '../box/answers/cto-conversation.ts';
 import { addProject, workday } from '../box/fixtures.ts';
@@ -70,6 +70,13 @@ const answers = () =>
     )
     .map(({ args }) => args[0]);
 
+const isOnTop = (thing: Locator) =>
+  thing.evaluate(element => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const at = (part: number) => document.elementFromPoint(x + width / 2, y + height * part);
+    return [0.2, 0.8].every(part => element.contains(at(part)));
+  });
+
 /** The buttons that a click there would have reached while the card that says this was less than 400 ms old. */
 async function reachedAtOnce(place: Locator, words: string, appear: () => void) {
   await place.waitFor();
@@ -78,7 +85,14 @@ async function reachedAtOnce(place: Locator, words: string, appear: () => void) 
     async ({ x, y, words }) => {
       const frame = () => new Promise(requestAnimationFrame);
       const cards = () => [...document.querySelectorAll('article')].filter(card => card.checkVisibility());
-      while (!cards().some(card => card.textContent.includes(words))) await frame();
+      // On a busy machine the next frame may come late.
+      await new Promise<void>(come => {
+        new MutationObserver((_, watch) => {
+          if (!cards().some(card => card.textContent.includes(words))) return;
+          watch.disconnect();
+          come();
+        }).observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+      });
       const begin = performance.now();
       const reached = new Set<string>();
       while (performance.now() - begin < 400) {
@@ -90,6 +104,8 @@ async function reachedAtOnce(place: Locator, words: string, appear: () => void) 
     },
     { x: x + width / 2, y: y + height / 2, words },
   );
+  // By its answer the page is watching.
+  await client.page.title();
   appear();
   return watching;
 }
@@ -137,11 +153,11 @@ test('a click reaches nothing that has only just come under the pointer', async 
   // A hand that comes slowly has read it on the way.
   const allow = (await button('Allow once').boundingBox())!;
   await page.mouse.move(allow.x + 20, allow.y + 90);
-  await page.waitForTimeout(600);
+  await expect.poll(() => isOnTop(button('Allow once'))).toBe(true);
   await page.mouse.move(allow.x + 20, allow.y + 10, { steps: 40 });
   await page.mouse.down();
   await page.mouse.up();
-  await vi.waitFor(() => expect(answers()).toMatchObject([{ requestId: 'rm -rf build' }]));
+  await expect.poll(answers).toMatchObject([{ requestId: 'rm -rf build' }]);
 
   await button('Open the CTO overview').click();
   const { x, y, height } = (await button('Dashboard').boundingBox())!;
@@ -183,10 +199,10 @@ test('a question that slides back under a resting pointer takes no click at firs
   }, spot);
   askToRun('Tables');
   expect(await isKeptOff).toBe(true);
-  await page.waitForTimeout(600);
+  await expect.poll(() => isOnTop(button('Submit'))).toBe(true);
   await page.mouse.down();
   await page.mouse.up();
-  await vi.waitFor(() => expect(answers()).toMatchObject([{ answers: [['Yes (Recommended)']] }]));
+  await expect.poll(answers).toMatchObject([{ answers: [['Yes (Recommended)']] }]);
 });
 
 test('what is to be allowed stays in sight as long as its buttons, whatever else there is to tell', async () => {
@@ -201,12 +217,6 @@ test('what is to be allowed stays in sight as long as its buttons, whatever else
   }
   await page.waitForTimeout(600);
   const command = page.getByRole('article', { name: 'Run a shell' }).getByText('rm -rf index').last();
-  const isOnTop = (thing: Locator) =>
-    thing.evaluate(element => {
-      const { x, y, width, height } = element.getBoundingClientRect();
-      const at = (part: number) => document.elementFromPoint(x + width / 2, y + height * part);
-      return [0.2, 0.8].every(part => element.contains(at(part)));
-    });
   await expect
     .poll(async () => [await isOnTop(button('Allow once')), await isOnTop(command)])
     .toEqual([true, true]);
@@ -256,9 +266,7 @@ test('access that the user has narrowed stays narrow after a look elsewhere', as
   await open('Checkout');
   await open('Returns');
   await button('Start job').click();
-  await vi.waitFor(() =>
-    expect(answers()).toEqual([{ id: 'first', tools: [{ permission: 'bash', pattern: 'psql -l' }] }]),
-  );
+  await expect.poll(answers).toEqual([{ id: 'first', tools: [{ permission: 'bash', pattern: 'psql -l' }] }]);
 
   box.state.approvals = [ask('second', 'ls')];
   const replace = () => {

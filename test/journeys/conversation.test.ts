@@ -167,23 +167,32 @@ test('a click that a turn overtakes neither sends half a message nor stops the a
   await open('Landing page');
   const session = box.core.session(box.state.projects[0]!.windows[1]!.opencodeSessionId!);
   const work = () => box.agents.ask(session, 'Go on', [{ say: 'On it.' }, { hold: 'turn' }]);
-  const press = async (name: string, overtake: () => unknown, stop: 'attached' | 'detached') => {
+  const press = async (
+    name: string,
+    overtake: () => unknown,
+    stop: 'attached' | 'detached',
+    expected: string[],
+  ) => {
     const { x, y, width, height } = (await button(name).boundingBox())!;
     await page.mouse.move(x - 200, y);
     await page.mouse.move(x + width / 2, y + height / 2);
     await overtake();
     await button('Stop the running turn').waitFor({ state: stop });
     const callsBefore = box.calls.length;
+    const sent = () =>
+      box.calls.slice(callsBefore).flatMap(({ channel }) => /prompt$|abort$/.exec(channel) ?? []);
     await page.mouse.down();
     await page.mouse.up();
+    await expect.poll(sent).toEqual(expected);
+    // One more would come at once.
     await page.waitForTimeout(300);
-    return box.calls.slice(callsBefore).flatMap(({ channel }) => /prompt$|abort$/.exec(channel) ?? []);
+    expect(sent()).toEqual(expected);
   };
   work();
   await field().fill('Half a sentence');
   await button('Stop the running turn').waitFor();
-  expect(await press('Stop the running turn', () => box.release('turn'), 'detached')).toEqual([]);
-  expect(await press('Send message', work, 'attached')).toEqual(['prompt']);
+  await press('Stop the running turn', () => box.release('turn'), 'detached', []);
+  await press('Send message', work, 'attached', ['prompt']);
   box.release('turn');
 });
 

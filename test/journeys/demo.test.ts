@@ -123,7 +123,11 @@ const ATTEMPTS = [
     await page.getByRole('tab', { name: 'Voice' }).click();
     await page.locator('input[type=password]').first().fill('any key');
     await press('Close settings');
-    await press(/hold to talk/);
+    // By keyboard: on a busy machine a click lasts so long that it counts as push-to-talk.
+    await page
+      .getByRole('button', { name: /hold to talk/ })
+      .filter({ visible: true })
+      .press('Enter');
     await shown(/^0:(?!00)\d\d$/);
     await press(/tap to send/);
   },

@@ -13,6 +13,7 @@ import { createDesktopShell } from '../../src/desktop/index.ts';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { LED_ON } from '../../src/shared/transport.ts';
 import { attach, type Client, createHome, dist, type Home, startClient } from '../support/desktop.ts';
+import { ifThere } from '../support/if-there.ts';
 
 declare const __breloPreload: BreloPreload;
 declare const heard: unknown[];
@@ -281,6 +282,7 @@ describe('a window', () => {
     await page.evaluate(() => document.querySelector('#ear')?.toggleAttribute('hidden'));
     expect(carried).toEqual([]);
     await page.click('#ear');
+    await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('ear');
     await page.keyboard.type('meant');
     await expect.poll(() => ear()!.evaluate('heard')).toBe('meant');
     await new Promise(resolve => setTimeout(resolve, 300));
@@ -374,11 +376,15 @@ describe.skipIf(process.platform !== 'linux')('a client', () => {
 
   /** Every process that names this client's folder: the host, and its browser with all its parts. */
   const processes = () =>
-    readdirSync('/proc').filter(pid => readIfThere(`/proc/${pid}/cmdline`).includes(home.folder));
+    readdirSync('/proc').filter(pid =>
+      ifThere(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8'), '').includes(home.folder),
+    );
 
   function listeningPorts(): string[] {
     const sockets = processes().flatMap(pid =>
-      readdirSync(`/proc/${pid}/fd`).map(fd => readIfThere(`/proc/${pid}/fd/${fd}`, readlinkSync)),
+      ifThere(() => readdirSync(`/proc/${pid}/fd`), []).map(fd =>
+        ifThere(() => readlinkSync(`/proc/${pid}/fd/${fd}`), ''),
+      ),
     );
     return ['tcp', 'tcp6'].flatMap(protocol =>
       readFileSync(`/proc/net/${protocol}`, 'utf8')
@@ -425,8 +431,8 @@ describe.skipIf(process.platform !== 'linux')('a client', () => {
   test('gets the arguments of a second start, which ends', async () => {
     const second = start(home.env, 'brelo://pair?code=1');
     expect(await second.ended).toBe(0);
-    expect(second.output()).toBe('second\n');
-    expect(client.output()).toContain('given brelo://pair?code=1');
+    await expect.poll(second.output).toBe('second\n');
+    await expect.poll(client.output).toContain('given brelo://pair?code=1');
   });
 
   test('ends when its window is closed, with everything that it started', async () => {
@@ -436,14 +442,3 @@ describe.skipIf(process.platform !== 'linux')('a client', () => {
     await expect.poll(processes).toEqual([]);
   });
 });
-
-function readIfThere(
-  path: string,
-  read: (path: string) => string = file => readFileSync(file, 'utf8'),
-): string {
-  try {
-    return read(path);
-  } catch {
-    return '';
-  }
-}

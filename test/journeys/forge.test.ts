@@ -31,7 +31,7 @@ test('while GitHub keeps everybody waiting, nine chats open one after the other'
   ].flat();
   for (const name of chats) {
     await visit(name);
-    await promptField(page).waitFor({ timeout: 5000 });
+    await promptField(page).waitFor();
   }
   waiting.end();
 });

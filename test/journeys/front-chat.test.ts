@@ -1,5 +1,5 @@
 /** The chat in front stays under its writer's hands, whatever its box and other devices do. */
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { addProject } from '../box/fixtures.ts';
 import { promptField, startPaired } from '../support/paired.ts';
 
@@ -57,8 +57,8 @@ test('who writes goes on in the same chat while its window is renumbered, missin
   await type(' more');
   expect(await written()).toBe('Half a sentence stays where it is, and more');
   await row('Newsletter').click();
-  await vi.waitFor(async () => expect(await written()).toBe(''));
-  await page.getByTitle('Half a sentence').click({ timeout: 20_000 });
+  await expect.poll(written).toBe('');
+  await page.getByTitle('Half a sentence').click();
   expect(await page.getByRole('textbox', { name: 'Prompt' }).inputValue()).toBe(
     'Half a sentence stays where it is, and more',
   );
@@ -120,7 +120,7 @@ test('news of the box wait until nobody writes', async () => {
   box.upkeep.changelog.entries = [{ version: '1.0.0' }];
   await page.reload();
   const noted = () => page.evaluate(() => JSON.stringify(localStorage).includes('1.0.0'));
-  await expect.poll(noted, { timeout: 20_000 }).toBe(true);
+  await expect.poll(noted).toBe(true);
   box.upkeep.changelog.entries = [{ version: '1.1.0', markdown: '- A quicker start' }];
   const held = box.hold('server:changelog');
   await page.reload();

@@ -88,7 +88,7 @@ test('from a bare server to a paired desktop, and on to a phone', async () => {
   await page.getByText('Connected to prod').waitFor();
   expect(await page.evaluate(() => __breloPreload.pluginsGetEnabled())).toBe(false);
   expect(server.read('seen')).toBe('hunter2\n');
-  await expect.poll(() => server.has('.brelo-sudo-pass'), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => server.has('.brelo-sudo-pass')).toBe(false);
   await press('Next →');
   await press('Connect');
   await answer('paste your API key', 'sk-test');

@@ -33,7 +33,7 @@ test('sessions that are ready late get their prompts, and leave whoever writes e
     box.calls.flatMap(({ channel, args: [prompt] }) =>
       channel === 'opencode:prompt' ? [(prompt as { text: string }).text] : [],
     );
-  await vi.waitFor(() => expect(sent().sort()).toEqual(['Fix the login', 'Total the sums']));
+  await expect.poll(() => sent().sort()).toEqual(['Fix the login', 'Total the sums']);
   for (const name of ['total', 'fix']) await row(name).waitFor();
   await page.keyboard.type(' stays');
   expect(await promptField(page).inputValue()).toBe('Half a sentence stays');
@@ -111,7 +111,7 @@ test('a setting whose change the box never answers shows again what the box hold
   expect([await bypass.textContent(), box.state.config.chatAutoAllow]).toEqual([before, false]);
   answering();
   await bypass.click();
-  await vi.waitFor(() => expect(box.state.config.chatAutoAllow).toBe(true));
+  await expect.poll(() => box.state.config.chatAutoAllow).toBe(true);
 });
 
 test('a quote goes to a copy that the box’s list still lacks', async () => {

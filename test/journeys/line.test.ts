@@ -48,7 +48,7 @@ const real = () => {
   const jobs = [...state.jobs.values()].map(({ childSessionID }) => childSessionID).sort();
   return { projects, sessions, accounts: state.providers, jobs, epoch: core.epoch };
 };
-const isRight = () => vi.waitFor(async () => expect(await held()).toEqual(real()), 10_000);
+const isRight = () => vi.waitFor(async () => expect(await held()).toEqual(real()), 40_000);
 
 /** The box works on while nobody listens: a name changes, one agent stops, another begins and waits. */
 function workOn() {

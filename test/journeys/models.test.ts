@@ -135,7 +135,7 @@ test.each([
   await openAnew();
   await button('30d').click();
   const firstRow = page.getByRole('table').filter({ hasText: 'tok/s' }).getByRole('row').nth(1);
-  expect((await firstRow.innerText()).replace(/\s+/g, ' ')).toBe(topModel);
+  await expect.poll(async () => (await firstRow.innerText()).replace(/\s+/g, ' ')).toBe(topModel);
   if (!axis) return shown('Nothing was sent in this window.');
   const labels = page.getByRole('img', { name: 'Token consumption' }).locator('g text');
   await expect.poll(async () => (await labels.allTextContents()).join(' ')).toBe(`0 ${axis}`);

@@ -70,7 +70,7 @@ test('a transcript that has grown at its head and is then replaced shows its new
   replaceMessages([turn('All is new.')]);
   const top = () =>
     page.getByText('All is new.').evaluateAll(([row]) => row?.getBoundingClientRect().top ?? -1);
-  await expect.poll(top, { timeout: 15_000 }).toBeGreaterThan(0);
+  await expect.poll(top).toBeGreaterThan(0);
   expect(await top()).toBeLessThan(await page.evaluate(() => innerHeight));
 });
 
@@ -86,9 +86,9 @@ test('a long conversation shows its end after every turn', async () => {
     box.agents.ask(session, 'Go on', [...quiet.flat(), { say: `Turn ${turn} is over.` }]);
     const end = page.getByText(`Turn ${turn} is over.`);
     // Whoever has opened something stays with it.
-    await end.or(jump).first().waitFor({ timeout: 10_000 });
+    await end.or(jump).first().waitFor();
     if (await jump.isVisible()) await jump.click();
-    await end.waitFor({ timeout: 10_000 });
+    await end.waitFor();
     await closed().evaluateAll((all: HTMLElement[]) => all.at(-1)?.click());
     // Until the list has measured what was opened, and would have lost its rows.
     await page.waitForTimeout(500);

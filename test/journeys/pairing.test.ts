@@ -1,35 +1,18 @@
 /** A pairing ends without a trace, and survives what happens to its file. */
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { dirname, join } from 'node:path';
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { startBox } from '../box/box.ts';
 import { workday } from '../box/fixtures.ts';
 import { attach, configFile, createHome, startClient } from '../support/desktop.ts';
+import { filesWith } from '../support/if-there.ts';
 import { pairByHand, promptField, startPaired } from '../support/paired.ts';
 
 declare const __breloPreload: BreloPreload;
 
 const pageStorage = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage }));
-
-/** Every file below the folder that holds the text, in either of the browser's encodings. */
-const filesWith = (folder: string, text: string): string[] =>
-  readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(name => {
-    const path = join(folder, name);
-    if (!existsSync(path) || !statSync(path).isFile()) return false;
-    const bytes = readFileSync(path);
-    return bytes.includes(text) || bytes.includes(text, 0, 'utf16le');
-  });
 
 test('an ended pairing leaves nothing behind', async () => {
   const { box, home, page, close, stop } = await startPaired(workday);

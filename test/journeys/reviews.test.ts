@@ -1,5 +1,5 @@
 /** A review beside its chat and from the inbox: its words stay until they are sent, and reach what is on show. */
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEqual } from '../../src/renderer/rules/keep-same.ts';
 import { workday } from '../box/fixtures.ts';
 import { diffFile, openPull, type Pull } from '../box/forge-state.ts';
@@ -99,12 +99,9 @@ test('a verdict reaches the pull request that is on show, whatever the agent has
   checkOut('feat/keys');
   await button('Approve').click();
   await button('Submit').click();
-  await vi.waitFor(() =>
-    expect([billing, other].map(({ verdicts, draft }) => [...verdicts, draft?.comments.length])).toEqual([
-      ['approved', undefined],
-      [1],
-    ]),
-  );
+  await expect
+    .poll(() => [billing, other].map(({ verdicts, draft }) => [...verdicts, draft?.comments.length]))
+    .toEqual([['approved', undefined], [1]]);
   // Whoever goes on elsewhere finds the review of the branch that is there now.
   await promptField(page).click();
   await text('Not before Monday.').waitFor();
@@ -148,7 +145,7 @@ test('what the agent pushes, or another device adds, is neither approved nor mer
   await text('From the phone.').waitFor();
   expect(billing.verdicts).toEqual(before);
   await button('Submit').click();
-  await vi.waitFor(() => expect(billing.verdicts).toEqual([...before, 'approved']));
+  await expect.poll(() => billing.verdicts).toEqual([...before, 'approved']);
 
   await button(/^Pull request #482/).click();
   await button('Merge').waitFor();
@@ -170,9 +167,9 @@ test('what is written in a review stays through other lines, other sessions and 
   await page.keyboard.type('It does');
   await visit('Landing page copy');
   await openReview();
-  await vi.waitFor(async () =>
-    expect((await written()).sort()).toEqual(['An hour is', 'It does', 'Why a redirect?']),
-  );
+  await expect
+    .poll(async () => (await written()).sort())
+    .toEqual(['An hour is', 'It does', 'Why a redirect?']);
 
   await promptField(page).click();
   await page.keyboard.type('Half a ');
@@ -196,7 +193,7 @@ test('what is written in a review stays through other lines, other sessions and 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await button('Open review').click();
-  await vi.waitFor(async () => expect(await written()).toContain('And the tests?'));
+  await expect.poll(written).toContain('And the tests?');
   await button('Back to inbox').click();
   await page.keyboard.press('Escape');
 });

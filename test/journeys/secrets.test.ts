@@ -1,23 +1,14 @@
 /** A secret goes to the box, from the settings or from a chat, and never comes out on this side again. */
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
+import { filesWith } from '../support/if-there.ts';
 import { startPaired } from '../support/paired.ts';
 
 /** Every value in this journey holds it. */
 const MARK = 'pl41nt3xt';
 /** It is worth nothing without its line ends. */
 const privateKey = (name: string) => `-----BEGIN KEY-----\n${MARK}-${name}\n-----END KEY-----\n`;
-
-const filesWith = (folder: string, text: string): string[] =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(entry => join(entry.parentPath, entry.name))
-    .filter(path =>
-      (['utf8', 'utf16le'] as const).some(encoding => readFileSync(path).includes(text, 0, encoding)),
-    );
 
 test('secrets are added, renamed, replaced and deleted, and their values are afterwards nowhere', async () => {
   const { box, home, page, close, stop } = await startPaired(workday);

@@ -1,10 +1,11 @@
 /** The settings in the real window: every page, the way of a change to the box and the host, and the way out. */
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BreloPreload } from '../../src/shared/bridge.ts';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
+import { filesWith } from '../support/if-there.ts';
 import { pairByHand, promptField, startPaired } from '../support/paired.ts';
 
 declare const __breloPreload: BreloPreload;
@@ -57,7 +58,7 @@ test('the keyboard alone walks every page, and comes back to where it was', asyn
   await settings().waitFor({ state: 'detached' });
   expect(await promptField(page).evaluate(field => field === document.activeElement)).toBe(true);
   expect(window.box.calls.filter(({ channel }) => channel === 'opencode:abort')).toEqual([]);
-}, 60_000);
+});
 
 test("a refused update of the box is told in its row, as the window's bar lies beneath", async () => {
   const { box, page } = window;
@@ -162,12 +163,8 @@ test.each([
     expect((await hostConfig()).boxToken).toBe('');
     const stored = await page.evaluate(() => JSON.stringify({ ...localStorage }));
     for (const trace of [box.url, 'ses_', 'infra', 'marketing']) expect(stored).not.toContain(trace);
-    const holders = readdirSync(home.folder, { recursive: true, withFileTypes: true })
-      .filter(entry => entry.isFile())
-      .map(({ parentPath, name }) => join(parentPath, name))
-      .filter(path => existsSync(path))
-      .filter(path => readFileSync(path).includes(path.includes('Cache_Data') ? box.url : boxToken));
-    expect(holders).toEqual([]);
+    const cached = filesWith(home.folder, box.url).filter(path => path.includes('Cache_Data'));
+    expect([...filesWith(home.folder, boxToken), ...cached]).toEqual([]);
 
     await pairByHand(page, box.url, box.pairing.newCode());
   },

@@ -23,7 +23,7 @@ test('the highlight lies under the row that the pointer is on, and headers have 
     expect(await glide.getAttribute('data-shown'), name).toBe('true');
   }
   await row('infra').hover();
-  expect(await glide.getAttribute('data-shown')).toBe('false');
+  await expect.poll(() => glide.getAttribute('data-shown')).toBe('false');
 });
 
 test('a name that is cut off moves until its end shows, and stands still once it fits', async () => {
@@ -72,6 +72,7 @@ test('a finger presses once', async () => {
     finger.send('Input.dispatchTouchEvent', { type, touchPoints });
   await touch('touchStart', { x: x + width / 2, y: y + height / 2 });
   await touch('touchEnd');
+  await expect.poll(isOpen).not.toBe(wasOpen);
   await page.waitForTimeout(500);
   expect(await isOpen()).not.toBe(wasOpen);
 });

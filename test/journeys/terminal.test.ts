@@ -16,6 +16,15 @@ const shows = (line: string | RegExp) =>
   expect.poll(lines).toContainEqual(typeof line === 'string' ? line : expect.stringMatching(line));
 const run = (command: string) => client.page.keyboard.type(`${command}\n`);
 
+/** Two files: the first tells a program to begin, and it makes the second when it has done its work. */
+function makeSigns(): { begin: string; done: string } {
+  const [begin, done] = ['begin', 'done'].map(name => join(tmpdir(), `brelo-${name}-${process.pid}`));
+  onTestFinished(() => {
+    for (const file of [begin, done]) rmSync(file!, { force: true });
+  });
+  return { begin: begin!, done: done! };
+}
+
 /** Near the end of a text that is printed bold, once the pointer shows that it is a link. */
 async function clickLink(text: string) {
   const { page } = client;
@@ -115,6 +124,8 @@ test('what a program copies is pasted once, and what is found can be copied', as
 test('a pasted text waits for Enter, all its lines', async () => {
   const { page } = client;
   await run('clear; echo ready');
+  // By then the prompt from before has gone.
+  await shows('ready');
   await shows(/^dev@box .* \$$/);
   await page.evaluate(() => navigator.clipboard.writeText('echo $((40 + 2))\necho $((50 + 3))'));
   await page.keyboard.press('Control+Shift+V');
@@ -229,8 +240,8 @@ test('keys of the browser reach the shell, and its screen outlasts a visit to th
 
 test('Ctrl with a digit leads to another session, and not to the program', async () => {
   const { page } = client;
-  await run('clear; cat');
-  await shows(/^$/);
+  await run('clear; echo begun; cat');
+  await shows('begun');
   // The first leads here, and would end the program.
   for (const key of ['Control+4', 'Control+5']) await page.keyboard.press(key);
   await promptField(page).and(page.locator(':focus')).waitFor();
@@ -431,16 +442,17 @@ test('after a dropped line, and in a new window, all is shown once and no answer
   await row('Add CSV export').click();
   await openTerminal(page);
   await loseGpu();
-  const sign = join(tmpdir(), `brelo-away-${process.pid}`);
-  onTestFinished(() => rmSync(sign, { force: true }));
-  await run(String.raw`printf '\e[c\e[6n'; read -t 2 -sd R; seq 3`);
+  const { begin, done } = makeSigns();
+  await run(String.raw`printf '\e[c\e[6n'; read -sd R; seq 3`);
   await shows('3');
-  await run(String.raw`(until [ -e ${sign} ]; do sleep .1; done; printf '\e[c'; echo while away) &`);
+  await run(
+    String.raw`(until [ -e ${begin} ]; do sleep .1; done; printf '\e[c'; echo while away; touch ${done}) &`,
+  );
   await shows(/^\[1\] \d+$/);
   await joined(async () => {
     await box.goOffline();
-    writeFileSync(sign, '');
-    await page.waitForTimeout(500);
+    writeFileSync(begin, '');
+    await expect.poll(() => existsSync(done)).toBe(true);
     await box.comeBack();
   });
   await shows(/while away$/);
@@ -452,16 +464,17 @@ test('after a dropped line, and in a new window, all is shown once and no answer
 });
 
 test('a program that ended while the line was down leaves the screen to the next', async () => {
-  const { page, box } = client;
-  const sign = join(tmpdir(), `brelo-ended-${process.pid}`);
-  onTestFinished(() => rmSync(sign, { force: true }));
+  const { box } = client;
+  const { begin, done } = makeSigns();
   await loseGpu();
-  await run(`clear; (until [ -e ${sign} ]; do sleep .1; done; kill -9 $$) &`);
+  // A shell that has ended is there until the box has heard of it.
+  const end = `kill -9 $$; while kill -0 $$; do sleep .1; done 2>/dev/null; touch ${done}`;
+  await run(`clear; (until [ -e ${begin} ]; do sleep .1; done; ${end}) &`);
   await run(String.raw`printf '\e[?1049h\e[2J\e[Hit fills the screen\n'; cat`);
   await shows('it fills the screen');
   await box.goOffline();
-  writeFileSync(sign, '');
-  await page.waitForTimeout(500);
+  writeFileSync(begin, '');
+  await expect.poll(() => existsSync(done)).toBe(true);
   await box.comeBack();
   await shows('[the program has ended]');
   await run('echo $((6 * 7))');
@@ -498,17 +511,14 @@ test('a new window draws a running program’s screen apart from what stood ther
 
 test('output that the box no longer remembers has a sign, with a progress bar in it too', async () => {
   const { page, box } = client;
-  const [sign, done] = ['begin', 'done'].map(name => join(tmpdir(), `brelo-${name}-${process.pid}`));
-  onTestFinished(() => {
-    for (const file of [sign, done]) rmSync(file!, { force: true });
-  });
+  const { begin, done } = makeSigns();
   await run(
-    String.raw`clear; echo waits; until [ -e ${sign} ]; do sleep .1; done; for n in {1..60}; do seq 1000; printf 'bar\n\e[A\e[K'; done; touch ${done}`,
+    String.raw`clear; echo waits; until [ -e ${begin} ]; do sleep .1; done; for n in {1..60}; do seq 1000; printf 'bar\n\e[A\e[K'; done; touch ${done}`,
   );
   await shows('waits');
   await box.goOffline();
-  writeFileSync(sign!, '');
-  await expect.poll(() => existsSync(done!)).toBe(true);
+  writeFileSync(begin, '');
+  await expect.poll(() => existsSync(done)).toBe(true);
   await box.comeBack();
   await shows('1000');
   await page.keyboard.press('Control+Shift+F');

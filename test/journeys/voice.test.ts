@@ -155,19 +155,39 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
   const { box, page, button } = await startSpeaking();
   await page.keyboard.press('Control+T');
   const prompt = page.getByRole('textbox', { name: 'Prompt' });
+  /** Two seconds, which begin when the microphone is open: that takes a busy machine longer. */
+  const dictate = async () => {
+    const isOpen = page.evaluate(
+      () =>
+        new Promise<void>(begin => {
+          const { prototype } = MediaRecorder;
+          const { start } = prototype;
+          prototype.start = function (slice) {
+            prototype.start = start;
+            start.call(this, slice);
+            begin();
+          };
+        }),
+    );
+    await button('hold to speak').hover();
+    await page.mouse.down();
+    await isOpen;
+    await page.waitForTimeout(2000);
+    await page.mouse.up();
+  };
   await prompt.fill('First:');
-  await button('hold to speak').click({ delay: 3000 });
+  await dictate();
   await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT}`);
 
   box.fail('voice:transcribe', 'network', 1);
-  await button('hold to speak').click({ delay: 3000 });
+  await dictate();
   await button('Retry dictation').click();
   await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT} ${TRANSCRIPT}`);
 
   // Enter may be quicker than the words, and whoever closes the window then is asked.
   await prompt.fill('Second:');
   const words = box.hold('voice:transcribe');
-  await button('hold to speak').click({ delay: 3000 });
+  await dictate();
   await words.arrived();
   const question = page.waitForEvent('dialog');
   await page.close({ runBeforeUnload: true });
@@ -185,7 +205,8 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
     setting: 'denied',
     origin,
   });
-  await button('hold to talk').click();
+  // By keyboard: a click that lasts long counts as push-to-talk, whose end is no refusal.
+  await button('hold to talk').press('Enter');
   await expect.poll(() => page.getByText('Microphone permission denied.').count()).toBe(2);
 });
 

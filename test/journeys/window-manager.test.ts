@@ -79,6 +79,9 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
     await screen.xdotool(
       `mousemove --window ${windowId} ${Math.round(x + 20)} ${Math.round(y + top + 6)} click ${button}`,
     );
+    // Of a frame's focus the browser hears a moment later, and until then the keys go elsewhere.
+    const focused = page.locator(selector === '#text' ? 'body' : selector);
+    await expect.poll(() => focused.evaluate(element => element === document.activeElement)).toBe(true);
   }
 
   /** A key that is heard has passed the browser, and so has everything before it. */
@@ -100,7 +103,8 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
       expect(keys).toHaveLength(selector === '#inert' ? 0 : KEYS.length);
       expect(keys).not.toContain('too late');
       expect(client.output()).toBe('loaded\n');
-      expect([await screen.countWindows(), home.opened()]).toEqual([windows, []]);
+      await expect.poll(screen.countWindows).toBe(windows);
+      expect(home.opened()).toEqual([]);
     },
   );
 
@@ -147,8 +151,11 @@ describe.skipIf(!canHaveScreen)('under a window manager', () => {
     const widget = page.frame({ name: 'sandboxed' })!;
     expect(await pressLast(widget)).toEqual([]);
     const hasFocus = () => page.evaluate(() => document.hasFocus());
-    const other = screen.run('xmessage', '-timeout', '2', 'Another window');
+    const other = screen.run('xmessage', 'Another window').catch(() => {});
     await expect.poll(hasFocus).toBe(false);
+    // A look takes a moment.
+    await page.waitForTimeout(1000);
+    await screen.xdotool('search --class xmessage windowkill');
     await other;
     await expect.poll(hasFocus).toBe(true);
     expect(await pressLast(widget)).toEqual([]);

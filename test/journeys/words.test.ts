@@ -20,7 +20,6 @@ declare const api: WindowApi;
 const NAMES = ['Billing', 'Newsletter', 'Key rotation'];
 const SEEDS = (process.env.WALK_SEEDS ?? '302').split(' ').map(Number);
 const STEPS = 30;
-const PATIENCE = { timeout: 20_000 };
 
 let client: Awaited<ReturnType<typeof startPaired>>;
 afterEach(() => client?.stop());
@@ -51,7 +50,7 @@ async function open(name: string) {
       () => false,
     );
   };
-  await expect.poll(tryIt, { timeout: 40_000 }).toBe(true);
+  await expect.poll(tryIt).toBe(true);
 }
 
 function seeded(seed: number): () => number {
@@ -103,7 +102,7 @@ async function beginWalk(seed: number) {
       input.setSelectionRange(input.value.length, input.value.length);
       return input === document.activeElement && document.execCommand('insertText', false, text);
     };
-    await expect.poll(() => field().evaluate(insert, ` ${word}`), PATIENCE).toBe(true);
+    await expect.poll(() => field().evaluate(insert, ` ${word}`)).toBe(true);
   };
   const sendAfter = (mishap: () => unknown) => async () => {
     const hold = `turn ${typedIn.size}`;
@@ -166,7 +165,7 @@ async function beginWalk(seed: number) {
         () => false,
       );
     };
-    await expect.poll(tryIt, { timeout: 40_000 }).toBe(true);
+    await expect.poll(tryIt).toBe(true);
     return field();
   };
   const key = (chord: string) => () => page.keyboard.press(chord);
@@ -259,7 +258,7 @@ async function beginWalk(seed: number) {
       .first();
     // The page dismisses what a turn has asked that is over.
     const isAsked = () => session.questions.some(each => each.request === request);
-    await expect.poll(async () => !isAsked() || input.isVisible(), PATIENCE).toBe(true);
+    await expect.poll(async () => !isAsked() || input.isVisible()).toBe(true);
     if (!isAsked()) return;
     await typeInto(input, front);
     await pick<() => unknown>([
@@ -413,7 +412,7 @@ test.each(SEEDS)(
         const elsewhere = [...arrived(), ...wordsIn(offered)].filter(word => own.includes(word));
         return [...elsewhere, ...written].sort();
       };
-      await expect.poll(look, PATIENCE).toEqual(own);
+      await expect.poll(look).toEqual(own);
 
       const screen = async () => ({
         words: wordsIn(await page.locator('main').innerText()).sort(),
@@ -424,20 +423,20 @@ test.each(SEEDS)(
           const session = sessionOf(name);
           expect(await screen()).toEqual({ words: askedIn(session).sort(), running: session.running });
           return true;
-        }, PATIENCE)
+        })
         .toBe(true);
     }
 
     for (const name of walk.fields) {
       const own = typedWhere(where => where === name);
-      if (own.length > 0) await expect.poll(() => walk.wordsAt(name), { timeout: 40_000 }).toEqual(own);
+      if (own.length > 0) await expect.poll(() => walk.wordsAt(name)).toEqual(own);
       await walk.closeDialogs();
     }
 
     const closed = typedWhere(name => !walk.isOpen(name) && !walk.fields.includes(name));
     const look = async () =>
       [...arrived(), ...(await walk.wordsElsewhere())].filter(word => closed.includes(word)).sort();
-    await expect.poll(look, PATIENCE).toEqual(closed);
+    await expect.poll(look).toEqual(closed);
   },
 );
 
@@ -455,7 +454,7 @@ test('under a waiting request, what the user sends is seen and allows nothing; a
     const { x, y, width, height } = element.getBoundingClientRect();
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   };
-  await expect.poll(() => shown("No, don't run that").evaluate(isInSight), PATIENCE).toBe(true);
+  await expect.poll(() => shown("No, don't run that").evaluate(isInSight)).toBe(true);
   for (const key of ['Enter', 'Enter', 'Space']) await page.keyboard.press(key);
   const edges = (element: Element) => {
     const { left, right } = element.getBoundingClientRect();
@@ -477,7 +476,7 @@ test('under a waiting request, what the user sends is seen and allows nothing; a
   await page.getByRole('dialog').getByRole('textbox').or(page.getByRole('combobox')).fill('Billing');
   await page.keyboard.press('Enter');
   await shown('Allow once').waitFor();
-  await expect.poll(() => field().evaluate(input => input === document.activeElement), PATIENCE).toBe(true);
+  await expect.poll(() => field().evaluate(input => input === document.activeElement)).toBe(true);
   await page.keyboard.press('Escape');
   await box.waitForCall('opencode:abort');
   expect(box.calls.filter(({ channel }) => channel === 'opencode:permission-reply')).toEqual([]);
@@ -675,7 +674,7 @@ test('a window closes only at its user’s word while a prompt is on its way, an
   await shown('No answer from your box').waitFor();
   await stay();
   for (const mend of mends) mend();
-  await expect.poll(() => field().inputValue(), PATIENCE).toBe('And tomorrow');
+  await expect.poll(() => field().inputValue()).toBe('And tomorrow');
 
   const lost = box.hold('tmux:new-window');
   await begin('And the next day');

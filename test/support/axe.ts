@@ -40,4 +40,4 @@ async function findBarriers(page: Page): Promise<string[]> {
 
 /** Fails on a critical or serious finding. It looks again for a while: what still fades in has too little contrast. */
 export const expectAccessible = (page: Page): Promise<void> =>
-  expect.poll(() => findBarriers(page), { timeout: 15_000, interval: 250 }).toEqual([]);
+  expect.poll(() => findBarriers(page), { interval: 250 }).toEqual([]);

@@ -210,6 +210,7 @@ export function changeEach(fixture: Fixture, screens: Screen[]) {
       }
       for (const stop of stops) stop();
       if (each === NO_ANSWER) await page.evaluate('passLimits()');
+      // No longer: a page that looks again by itself every 10 to 30 s would hide what the change has left wrong.
       await expect
         .poll(() => compare(controls), { message: `after an answer that ${line}`, timeout: 10_000 })
         .toEqual([]);

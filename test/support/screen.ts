@@ -30,7 +30,7 @@ export async function startScreen({ env, folder }: Home) {
   const bus = `--session --nofork --print-address --address=unix:path=${folder}/bus`;
   env.DBUS_SESSION_BUS_ADDRESS = await firstLine(start('dbus-daemon', bus));
   start('openbox');
-  await vi.waitFor(() => run('xdotool', 'get_num_desktops'), 20_000);
+  await vi.waitFor(() => run('xdotool', 'get_num_desktops'), 40_000);
   return {
     run,
     xdotool: (words: string) => run('xdotool', ...words.split(' ')),

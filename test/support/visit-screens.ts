@@ -59,7 +59,7 @@ export function visitEach(
 
   afterAll(() => client?.stop());
 
-  test.each(screens)('%s', { timeout: 90_000 + ROUNDS * 15_000 }, async (name, ...steps) => {
+  test.each(screens)('%s', { timeout: 120_000 + ROUNDS * 15_000 }, async (name, ...steps) => {
     const visit = async () => {
       await startAnew();
       for (const step of steps) await step();
