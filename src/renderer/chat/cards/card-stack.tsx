@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { CardMount } from '../../foundation/kit/card-mount.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
+import edges from '../../foundation/kit/fading-edges.module.css';
 import { MeasureColumn } from '../../foundation/kit/layout.tsx';
 import { MOTION_BASE } from '../../foundation/kit/motion.ts';
 import { keepUnpressed } from '../../foundation/kit/stray-presses.ts';
@@ -43,10 +44,10 @@ function Stack({ cards }: Pick<CardStackProps, 'cards'>) {
   if (cards.length === 0) return null;
   return (
     <>
-      <div className={classes(styles.scroller, styles.management)}>
+      <div className={classes(edges.fades, styles.scroller, styles.management)}>
         <MeasureColumn>{management.map(card => drawn(card))}</MeasureColumn>
       </div>
-      <div ref={setArea} className={styles.scroller}>
+      <div ref={setArea} className={classes(edges.fades, styles.scroller)}>
         <MeasureColumn>
           {first && (
             <CardMount show k={first.id}>
