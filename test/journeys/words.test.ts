@@ -711,6 +711,15 @@ test('closing asks for words that would be lost, and for no field that was only 
   expect(await closingAsks()).toBe(false);
   await page.getByLabel('Value').fill('x');
   expect(await closingAsks()).toBe(true);
+  await page.getByLabel('Value').fill('');
+  await page.keyboard.press('Control+,');
+  await page.getByRole('tab', { name: 'Models' }).click();
+  const edit = page.getByRole('button', { name: /^Edit / }).first();
+  await edit.click();
+  for (const text of ['x', '']) {
+    await page.getByRole('textbox', { name: 'Description' }).fill(text);
+    expect(await closingAsks()).toBe(text !== '');
+  }
 });
 
 test('a window whose storage is full closes only at its user’s word while something stands unsent', async () => {

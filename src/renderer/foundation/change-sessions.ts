@@ -8,6 +8,7 @@ import { type Place, resolveSessionOwner, windowAt } from '../rules/place.ts';
 import { isNonEmptyText, listOf } from '../rules/values.ts';
 import { boxApi } from './api.ts';
 import { carryOutStep } from './carry-out.ts';
+import { takeProjects } from './created-session.ts';
 import { useStore } from './store/store.ts';
 
 /** The box may list so long what it has closed. */
@@ -33,8 +34,7 @@ export async function forkSession(sessionId: string, { project, window }: Place,
   const fork = async () => {
     const reply = await boxApi().opencodeForkSession({ sessionId, sessionName: project, windowName, cwd });
     forkId = reply.newSessionId;
-    // The box's own list may follow late.
-    useStore.getState().applyProjects(reply.projects);
+    takeProjects(reply.projects, forkId);
   };
   await carryOutStep(fork, {
     reload: readProjects,

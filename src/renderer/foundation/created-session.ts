@@ -3,7 +3,7 @@
 import type { CreatedSession } from '../../shared/box-calls.ts';
 import type { Project, ProjectWindow } from '../../shared/workspace.ts';
 import { isUnanswered, messageOf } from '../rules/failures.ts';
-import { type PlaceOrProject, sessionOwners } from '../rules/place.ts';
+import { type PlaceOrProject, resolveSessionOwner, sessionOwners } from '../rules/place.ts';
 import { boxApi } from './api.ts';
 import { ofBox } from './box-left.ts';
 import { useStore } from './store/store.ts';
@@ -12,12 +12,20 @@ export interface Created extends PlaceOrProject {
   sessionId: string | null;
 }
 
+/** The box's own list may follow an answer late. One that has the session already may be newer than the answer's. */
+export function takeProjects(projects: Project[], sessionId: string | undefined): void {
+  const held = useStore.getState();
+  if (!sessionId || !resolveSessionOwner(held.projects, sessionId)) held.applyProjects(projects);
+}
+
 /** Takes over what the box answers to a creation. Only a new window's project has a name already. */
 export function takeCreated(reply: CreatedSession | Project[], knownName?: string): Created {
   // Older boxes answer with their projects alone, and name nothing.
   const created: Partial<CreatedSession> = Array.isArray(reply) ? { projects: reply } : reply;
   const { name, sessionId, windowIndex, projects } = created;
-  if (projects) useStore.getState().applyProjects(projects);
+  if (projects) takeProjects(projects, sessionId);
+  const owner = sessionId && resolveSessionOwner(useStore.getState().projects, sessionId);
+  if (owner) return { project: owner.project, window: owner.window, sessionId };
   const project = knownName ?? name;
   if (!project) throw new Error("The box didn't report the new session's name.");
   const listed = findWindow({ project, window: windowIndex });

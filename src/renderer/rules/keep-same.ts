@@ -13,6 +13,14 @@ export function isEqual(a: unknown, b: unknown): boolean {
   );
 }
 
+export const isEmpty = (fields: object): boolean => Object.keys(fields).length === 0;
+
+/** Those fields of `next` that differ from `held`. */
+export const changesTo = <Fields extends object>(held: Fields, next: Partial<Fields>): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(next).filter(([field, value]) => !isEqual(held[field as keyof Fields], value)),
+  ) as Partial<Fields>;
+
 /**
  * `next`, with every part that equals its place in `held` taken from `held`. The box sends whole lists
  * when one entry changes; this way only that entry is a new object, and the rows of the others can rest.

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { JobApprovals } from './job-approvals.ts';
+import { keepWriting, writtenAt } from '../../foundation/writing.ts';
+import { accessPlace, JobApprovals } from './job-approvals.ts';
 
 const asks = (id: string): DelegateApproval => ({
   id,
@@ -59,6 +60,15 @@ test('one after the other shows, and the card that shows is left alone', async (
   expect(approve).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(3000);
   expect(shown().approval?.id).toBe('b');
+});
+
+test('nothing is left of access that was edited when another device decides', async () => {
+  keepWriting(accessPlace('a'), edited);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(writtenAt(accessPlace('a'))).toBe(edited);
+  waiting = [asks('b')];
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(writtenAt(accessPlace('a'))).toBeUndefined();
 });
 
 test.each([

@@ -140,6 +140,8 @@ export class JobApprovals {
     for (const [id, decision] of decisions) {
       if (decision !== 'inflight' && !asked.has(id)) decisions.delete(id);
     }
+    // Another device has decided.
+    if (this.lastShown && !asked.has(this.lastShown)) forgetWriting(accessPlace(this.lastShown));
     this.show(nextPendingApproval({ current: this.store.getState().approval, polled, decisions }));
   }
 

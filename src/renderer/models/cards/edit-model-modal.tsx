@@ -7,6 +7,7 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { ErrorLine, OldWords } from '../../foundation/kit/notes.tsx';
 import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { useWriting } from '../../foundation/writing.ts';
+import { changesTo, isEmpty } from '../../rules/keep-same.ts';
 import { textIn } from '../../rules/values.ts';
 import styles from './cards.module.css';
 
@@ -27,11 +28,11 @@ interface EditModelModalProps {
 
 export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalProps) {
   const writing = useWriting(`model ${row.key}`, NOTHING);
-  const [foundWords] = useState(writing.isChanged);
+  const [foundWords, setFoundWords] = useState(writing.isChanged);
   const [context, setContext] = useState<string | null>(null);
+  const told = { name: textIn(row.editable?.name), description: textIn(row.editable?.description) };
   const fields: ModelOverride = {
-    name: textIn(row.editable?.name),
-    description: textIn(row.editable?.description),
+    ...told,
     ...writing.value,
     context: context ?? String(row.editable?.context ?? ''),
   };
@@ -44,12 +45,16 @@ export function EditModelModal({ row, open, onSave, onCancel }: EditModelModalPr
     return () => cancelAnimationFrame(frame);
   }, []);
 
+  function write(patch: Words): void {
+    if (!writing.isChanged) setFoundWords(false);
+    const words = changesTo<Words>(told, { ...writing.value, ...patch });
+    if (isEmpty(words)) writing.forget();
+    else writing.change(words);
+  }
   const bind = (field: keyof ModelOverride) => ({
     value: fields[field],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      field === 'context'
-        ? setContext(target.value)
-        : writing.change({ ...writing.value, [field]: target.value }),
+      field === 'context' ? setContext(target.value) : write({ [field]: target.value }),
   });
   const save = async (event: FormEvent) => {
     event.preventDefault();

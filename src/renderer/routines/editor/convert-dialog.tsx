@@ -10,6 +10,7 @@ import { BreloLoader } from '../../foundation/kit/progress.tsx';
 import { useStore } from '../../foundation/store/store.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
+import { isEqual } from '../../rules/keep-same.ts';
 import { resolveSessionOwner } from '../../rules/place.ts';
 import { strOrNull, textIn } from '../../rules/values.ts';
 import { useBoxZone } from '../box-zone.ts';
@@ -56,7 +57,12 @@ function useProposal({ id, prompt }: RoutineFollowup, place: string) {
       );
   }, [id, prompt, asks]);
   const words = writing.value ?? proposed;
-  const edit = (patch: Partial<Words>) => words && writing.change({ ...words, ...patch });
+  function edit(patch: Partial<Words>): void {
+    if (!words) return;
+    const next = { ...words, ...patch };
+    if (isEqual(next, proposed)) writing.forget();
+    else writing.change(next);
+  }
   const startAfresh = () => {
     writing.forget();
     ask(true);

@@ -1,6 +1,5 @@
 /** A routine while it is being written: nothing of it reaches the box before it is saved. */
 import type { Routine, RoutineInput } from '../../../shared/routines.ts';
-import { isEqual } from '../../rules/keep-same.ts';
 import {
   cronToSchedule,
   DEFAULT_SCHEDULE,
@@ -107,11 +106,3 @@ export const draftToInput = ({ schedule, timeText: _, ...draft }: RoutineDraft):
   directory: draft.directory.trim(),
   cron: scheduleToCron(schedule),
 });
-
-export const isEmpty = (fields: object): boolean => Object.keys(fields).length === 0;
-
-/** Those fields of `next` that differ from `held`. */
-export const changesTo = <Fields extends object>(held: Fields, next: Partial<Fields>): Partial<Fields> =>
-  Object.fromEntries(
-    Object.entries(next).filter(([field, value]) => !isEqual(held[field as keyof Fields], value)),
-  ) as Partial<Fields>;

@@ -14,7 +14,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { ModelMenu } from '../../models/model-menu.tsx';
-import { isEqual } from '../../rules/keep-same.ts';
+import { changesTo, isEmpty, isEqual } from '../../rules/keep-same.ts';
 import type { ModelGroups } from '../../rules/models.ts';
 import { listOf } from '../../rules/values.ts';
 import { Notice } from '../pieces.tsx';
@@ -23,12 +23,10 @@ import styles from './dialog.module.css';
 import { FolderButton, LabelledBlock, PickerButton, RoutineModal, SideBySide } from './dialog.tsx';
 import {
   canSaveDraft,
-  changesTo,
   draftErrors,
   draftFromRoutine,
   draftToInput,
   emptyDraft,
-  isEmpty,
   type RoutineDraft,
   type RoutineWords,
 } from './draft.ts';

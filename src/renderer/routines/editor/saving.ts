@@ -8,9 +8,10 @@ import { useAction } from '../../foundation/use-action.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { isUnanswered } from '../../rules/failures.ts';
+import { changesTo, isEmpty } from '../../rules/keep-same.ts';
 import { findRoutine, routinesToast, runAction, startRun } from '../actions.ts';
 import { routineIn, summaryIn } from '../answers.ts';
-import { changesTo, draftFromRoutine, draftToInput, isEmpty, type RoutineWords } from './draft.ts';
+import { draftFromRoutine, draftToInput, type RoutineWords } from './draft.ts';
 
 /** Null once a failure has been told. */
 type Store = (input: RoutineInput) => Promise<Routine | null>;

@@ -125,6 +125,10 @@ function ModelPriceRow({
         ),
     },
   );
+  const toggle = () => {
+    if (open) writing.forget();
+    setOpen(!open);
+  };
   const fieldId = `price-${providerID}-${modelID}`.replace(/[^\w-]/g, '_');
   const errorAt = (rate: typeof refusedRate) =>
     save.error && refusedRate === rate && <OutcomeLine ok={false} text={save.error} />;
@@ -135,7 +139,7 @@ function ModelPriceRow({
         <code className={classes(looks.figure, looks.cut)} title={modelID}>
           {modelID}
         </code>
-        <Button tone="default" size="sm" hook={looks.push} ariaPressed={open} onClick={() => setOpen(!open)}>
+        <Button tone="default" size="sm" hook={looks.push} ariaPressed={open} onClick={toggle}>
           {open ? 'Cancel' : 'Set prices'}
         </Button>
       </div>
