@@ -564,11 +564,24 @@ test('after a click beside a field the keys go on in it, and Enter sends', { tim
       .filter({ visible: true })
       .last()
       .click();
-  box.script([{ todos: [todo('Look', 'in_progress')] }, { say: 'Looking…' }, { hold: 'look' }]);
+  const work = [{ todos: [todo('Look', 'in_progress')] }, bash('git status', 'clean'), { say: 'Looking…' }];
+  box.script([...work, { hold: 'look' }]);
   await open('Billing');
   await field().fill('Look');
   await field().press('Enter');
   await shown('Looking…').waitFor();
+
+  // It can't be pressed, and takes no focus either.
+  await page.getByRole('button', { name: 'Fast mode' }).filter({ visible: true }).click({ force: true });
+  await expect.poll(() => field().evaluate(input => input === document.activeElement)).toBe(true);
+
+  // Who hasn't written anything reads on by the arrows, and Escape belongs to what has been opened.
+  await click('git status');
+  await page.keyboard.press('ArrowUp');
+  expect(await field().inputValue()).toBe('');
+  await click('secrets');
+  await page.keyboard.press('Escape');
+  await click('secrets');
 
   for (const [place, clicks] of CLICKS) {
     const desk = desks[place]!;
@@ -585,6 +598,7 @@ test('after a click beside a field the keys go on in it, and Enter sends', { tim
   await page.keyboard.press('Enter');
   await box.waitForCall('opencode:prompt', ({ text }) => text === 'a4z');
   expect(box.state.config.chatAutoAllow).toBe(true);
+  expect(box.calls.filter(({ channel }) => channel === 'opencode:abort')).toEqual([]);
 });
 
 test('a closed window loses nothing that was written, and keeps nothing that was sent', async () => {

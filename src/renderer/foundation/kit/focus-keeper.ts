@@ -42,13 +42,11 @@ const isUsable = (element: HTMLElement): boolean => isShown(element) && !element
 /**
  * Of the places that the focus has been in, the last that still stands. In it, where the user wrote last, or the
  * control that they were on last, or else the place itself. Somebody who clicks is led to no button: they wouldn't see
- * what their next space presses. Who has clicked something away while writing goes on in the text.
+ * what their next space presses.
  */
 function wayBack(trail: Stop[], byPointer: boolean): HTMLElement | undefined {
   const modal = topModal();
   const stands = (element: HTMLElement) => isUsable(element) && (!modal || modal.contains(element));
-  const last = trail.slice(0, 2).find(({ element }) => element && stands(element))?.element;
-  if (byPointer && last?.matches('textarea')) return last;
   const place = trail.map(({ around }) => around.find(at => stands(at) && at.offsetHeight > 0)).find(Boolean);
   if (!place) return modal;
   const controls = tabStops(place).filter(stands);
@@ -147,6 +145,12 @@ export function keepFocus(): () => void {
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('focusin', onFocusIn, options);
+  // A press on a disabled button takes the focus out of a text, and no "mousedown" tells of it.
+  window.addEventListener(
+    'focusout',
+    ({ target }) => (target as Element).matches('textarea') && checkSoon(),
+    options,
+  );
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('keydown', onKeyDown, options);
   return () => {

@@ -104,10 +104,13 @@ const isWrittenAround = (control: Element, part: Element): boolean =>
 const labelled = (control: Element): Element | null =>
   control instanceof HTMLLabelElement ? control.control : control;
 
+/** What was pressed may have opened something, and in the field of a chat the key would stop the agent. */
+const dropEscape = (event: globalThis.KeyboardEvent) => event.key === 'Escape' && event.stopPropagation();
+
 /**
  * For what lies around a text field: whoever presses a control there with the mouse goes on in their text, or the next
  * Enter would press it once more. By keys it has the focus as everywhere. `home` is the field for those who weren't
- * writing; the panes within keep a focus of their own.
+ * writing; the panes within keep a focus of their own, since there one reads on by the arrows, Home and End.
  */
 export const aroundField = (home?: RefObject<HTMLElement | null>) => ({
   onMouseDown(event: MouseEvent<HTMLElement>) {
@@ -116,11 +119,13 @@ export const aroundField = (home?: RefObject<HTMLElement | null>) => ({
     const control = target.closest(PRESSED);
     // What is drawn elsewhere passes its events on, too.
     if (!control || defaultPrevented || !part.contains(target) || textFieldAt(labelled(control))) return;
-    if (!isWrittenAround(control, part)) {
+    const isBlank = home?.current?.matches(':focus:placeholder-shown');
+    if (isBlank || !isWrittenAround(control, part)) {
       if (!home?.current || !control.closest('[data-pane]')?.contains(part)) return;
       home.current.focus();
       isWriting = false;
     }
+    home?.current?.addEventListener('keydown', dropEscape, { once: true });
     event.preventDefault();
   },
   onClick(event: MouseEvent<HTMLElement>) {
