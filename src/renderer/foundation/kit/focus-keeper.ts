@@ -19,8 +19,9 @@ interface Stop {
   around: HTMLElement[];
 }
 
+/** A row begins with what it is about. Further on it may tell how long ago something was, which soon reads otherwise. */
 const nameOf = (element: HTMLElement): string =>
-  element.matches('button') ? element.ariaLabel || element.title || element.textContent : '';
+  element.matches('button') ? element.ariaLabel || element.title || element.textContent.slice(0, 30) : '';
 
 function stopAt(element: HTMLElement): Stop {
   const around = [];
