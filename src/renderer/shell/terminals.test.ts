@@ -111,6 +111,19 @@ test('a window that one list leaves out has its terminal again', async () => {
   expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
 });
 
+test('a terminal is still there when its window is the last to be back after a long reboot', async () => {
+  tell('app 0a 1b 2c');
+  show('app', 1);
+  vi.useFakeTimers();
+  for (const projects of [[], ['app 0a'], ['app 0a 2c'], ['app 0a 1b 2c']]) {
+    tell(...projects);
+    vi.advanceTimersByTime(8000);
+  }
+  vi.useRealTimers();
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
+});
+
 test('who forgets the box ends nothing on it, and knows none of its terminals on the next', async () => {
   show('app', 1);
   passes(() => useStore.getState().forgetSync());

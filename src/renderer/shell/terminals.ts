@@ -9,7 +9,7 @@ import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { newId } from '../rules/ids.ts';
 import { isEqual } from '../rules/keep-same.ts';
-import { type ListedWindow, parsePinId, placeOf, windowPinId } from '../rules/place.ts';
+import { type ListedWindow, parsePinId, placeOf, sessionOwners, windowPinId } from '../rules/place.ts';
 import { keepsNumbers, type WindowChange } from '../rules/window-changes.ts';
 import { modeIdOf } from './modes.ts';
 
@@ -61,11 +61,14 @@ export class Terminals {
 
   start = (): (() => void) => {
     this.endSoon();
-    const stop = useStore.subscribe(({ windowChanges, missingFront, boxSeq }, before) => {
+    const stop = useStore.subscribe(({ projects, windowChanges, missingFront, boxSeq }, before) => {
       if (boxSeq !== before.boxSeq) this.owners = {};
       const hasChanged = windowChanges !== before.windowChanges;
       if (hasChanged) this.follow(windowChanges);
-      if (hasChanged || missingFront !== before.missingFront || before.projects.length === 0) this.endSoon();
+      // A box that starts its windows anew lists them one by one.
+      const hasMore = sessionOwners(projects).size > sessionOwners(before.projects).size;
+      if (hasChanged || hasMore || missingFront !== before.missingFront || before.projects.length === 0)
+        this.endSoon();
     });
     return () => {
       stop();
