@@ -1,7 +1,8 @@
-/** The one way for a control to change something on the box. */
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+/** The one way for a control to change something on the box and to say so when that fails. */
+import { useCallback, useState } from 'react';
 import { type Change, carryOut } from './carry-out.ts';
 import { useStore } from './store/store.ts';
+import { useBusy } from './use-busy.ts';
 import { useIsShown } from './use-is-shown.ts';
 
 export interface Action<Args extends unknown[]> {
@@ -26,40 +27,22 @@ interface Reading<Args extends unknown[], Held> extends Pick<Change<Held>, 'relo
 export function useAction<Args extends unknown[], Held = unknown>(
   whatFailed: string | null,
   act: (...args: Args) => Promise<unknown>,
-  reading: Reading<Args, Held> = {},
+  { reload, isDone }: Reading<Args, Held> = {},
 ): Action<Args> {
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const running = useRef(false);
   const isShown = useIsShown();
-  const latest = useRef({ whatFailed, act, reading });
-  useLayoutEffect(() => {
-    latest.current = { whatFailed, act, reading };
+  const { run, busy } = useBusy(async (...args: Args) => {
+    setError(null);
+    const ending = await carryOut<Held>(() => act(...args), {
+      whatFailed,
+      reload,
+      isDone: isDone && (held => isDone(held, ...args)),
+    });
+    if (ending.done) return true;
+    const { message } = ending;
+    if (isShown()) setError(message);
+    else if (message) useStore.getState().pushAppToast({ tone: 'error', message });
+    return false;
   });
-
-  const run = useCallback(
-    async (...args: Args) => {
-      if (running.current) return false;
-      const { whatFailed, act, reading } = latest.current;
-      running.current = true;
-      setBusy(true);
-      setError(null);
-      const { reload, isDone } = reading;
-      const ending = await carryOut<Held>(() => act(...args), {
-        whatFailed,
-        reload,
-        isDone: isDone && (held => isDone(held, ...args)),
-      });
-      running.current = false;
-      setBusy(false);
-      if (ending.done) return true;
-      const { message } = ending;
-      if (isShown()) setError(message);
-      else if (message) useStore.getState().pushAppToast({ tone: 'error', message });
-      return false;
-    },
-    [isShown],
-  );
-
   return { run, busy, error, clearError: useCallback(() => setError(null), []) };
 }

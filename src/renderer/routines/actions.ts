@@ -5,7 +5,7 @@ import { boxApi } from '../foundation/api.ts';
 import { carryOut } from '../foundation/carry-out.ts';
 import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { useAction } from '../foundation/use-action.ts';
+import { useBusy } from '../foundation/use-busy.ts';
 import { useIsShown } from '../foundation/use-is-shown.ts';
 import { failureText, isUnanswered } from '../rules/failures.ts';
 import { resolveSessionOwner } from '../rules/place.ts';
@@ -98,7 +98,7 @@ export const startRun = (
   );
 
 export const useMoveBack = ({ id, name }: Routine, onMoved: () => Promise<unknown>) =>
-  useAction(null, async () => {
+  useBusy(async () => {
     const moved = await runAction(
       'move the routine back',
       () => boxApi().routinesMoveBack(id),
@@ -122,7 +122,7 @@ async function findWindowOf(runId: string) {
 /** Makes a run's session an ordinary chat and goes there. */
 export function useKeepRunInSidebar(onClosePane: () => void, onChanged: () => void) {
   const isShown = useIsShown();
-  return useAction(null, async (runId: string, what: string = 'keep the run in the sidebar') => {
+  return useBusy(async (runId: string, what: string = 'keep the run in the sidebar') => {
     const land = beginLanding();
     const kept = await runAction(
       what,

@@ -1,9 +1,9 @@
 /** A file that the agent hands over: what its toast says, and how it is saved. */
-import { useState } from 'react';
 import type { AgentFile } from '../../shared/box-services.ts';
 import { boxApi } from '../foundation/api.ts';
 import type { ToastAction } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
+import { useBusy } from '../foundation/use-busy.ts';
 import { formatBytes } from '../rules/format.ts';
 import { describeSavedFile } from '../rules/paths.ts';
 import { truncateMiddle } from '../rules/text.ts';
@@ -42,14 +42,9 @@ export function AgentFileText({ file: { name, size, localPath } }: { file: Agent
 }
 
 export function useAgentFileActions(file: AgentFile | null): ToastAction[] {
-  const [saving, setSaving] = useState(false);
-
-  const save = async () => {
-    if (!file || saving) return;
-    setSaving(true);
-    await saveAgentFile(file, () => useStore.getState().agentFileToast === file);
-    setSaving(false);
-  };
+  const { run: save, busy: saving } = useBusy(async () => {
+    if (file) await saveAgentFile(file, () => useStore.getState().agentFileToast === file);
+  });
 
   const reveal = (localPath: string) => {
     boxApi()

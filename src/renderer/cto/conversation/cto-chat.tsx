@@ -11,7 +11,7 @@ import { aroundField } from '../../foundation/kit/take-focus.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { isDemoMode } from '../../foundation/platform.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
 import { queueIn } from '../answers.ts';
@@ -58,7 +58,7 @@ export const CtoChat = memo(function CtoChat({
     admission.generation = binding.generation;
     return binding.sessionId;
   });
-  const retry = useAction(null, opened.reload);
+  const retry = useBusy(opened.reload);
   const isSending = useStoreOf(
     admission.store,
     ({ outgoing, unknownPending }) => outgoing.length + unknownPending.length > 0,

@@ -3,7 +3,7 @@ import type { BlackboardRender } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { INPUT_BASE, Segmented } from '../../foundation/kit/form.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import type { Read } from '../../foundation/use-read.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -131,7 +131,7 @@ function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) 
     forget();
   }
 
-  const correction = useAction(null, async (fact: { project: string; factId: string }) => {
+  const correction = useBusy(async (fact: { project: string; factId: string }) => {
     const send = () => boxApi().ctoFactCorrect({ ...fact, statement });
     const isDone = (held: BlackboardRender) => held.superseded.some(({ id }) => id === fact.factId);
     if (!(await attempt('send the correction', send, { refused: 'Correction failed' }, { reload, isDone })))

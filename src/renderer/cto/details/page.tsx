@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { failureText } from '../../rules/failures.ts';
 import { Frame } from '../frame.tsx';
 import styles from './page.module.css';
@@ -48,7 +48,7 @@ interface UnreadProps {
 
 /** In the place of what is still on its way, or couldn't be read. */
 export function Unread({ what, error, reload }: UnreadProps) {
-  const retry = useAction(null, reload);
+  const retry = useBusy(reload);
   if (!error || retry.busy) return <Faint>Loading…</Faint>;
   return (
     <p role="alert" className={styles.error}>

@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Segmented } from '../../foundation/kit/form.tsx';
 import { Tag } from '../../foundation/kit/labels.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { type Read, useRead } from '../../foundation/use-read.ts';
 import { attempt } from '../attempt.ts';
 import { Section } from '../frame.tsx';
@@ -64,7 +64,7 @@ type Reload = Pick<Read<ProfileRender>, 'reload'>;
 function ProfileTab({ profile, reload }: Reload & { profile: ProfileRender }) {
   const { sensitive, skills, interaction, rhythm } = profile;
   const [editor, setEditor] = useState<{ dimension: string; text: string } | null>(null);
-  const saveEdit = useAction(null, async () => {
+  const saveEdit = useBusy(async () => {
     const typed = typedNumber(editor?.text ?? '');
     if (!editor || typed === null) return tellFailure('Enter a number between 0 and 1');
     const edit = { dimension: editor.dimension, value: clampUnit(typed) };
@@ -121,7 +121,7 @@ function ProfileTab({ profile, reload }: Reload & { profile: ProfileRender }) {
 }
 
 function Inference({ inference, reload }: Reload & { inference: ProfileRender['sensitive'][number] }) {
-  const suppress = useAction(null, async () => {
+  const suppress = useBusy(async () => {
     const send = () => boxApi().ctoProfileSuppress({ inference: inference.class });
     const isDone = ({ sensitive }: ProfileRender) => sensitive.every(each => each.class !== inference.class);
     if (await attempt('delete the inference', send, { refused: "Couldn't delete" }, { reload, isDone }))
@@ -190,7 +190,7 @@ function RhythmSection({ rhythm }: { rhythm: Rhythm }) {
 
 function JournalEntry({ id, text, created, refs, reload }: Reload & ProfileRender['journal'][number]) {
   useAgeTick();
-  const deletion = useAction(null, async () => {
+  const deletion = useBusy(async () => {
     const isDone = ({ journal }: ProfileRender) => journal.every(entry => entry.id !== id);
     const send = () => boxApi().ctoJournalDelete({ id });
     await attempt('delete the entry', send, {}, { reload, isDone });

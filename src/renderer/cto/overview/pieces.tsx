@@ -1,5 +1,5 @@
 import { Button } from '../../foundation/kit/buttons.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { Linkified } from '../../transcript/text/links.tsx';
 import styles from '../panel.module.css';
 
@@ -13,6 +13,6 @@ type ActionButtonProps = Partial<Parameters<typeof Button>[0]> & { act: () => Pr
 
 /** A second press does nothing until the first has ended. */
 export function ActionButton({ act, tone = 'default', ariaDisabled, ...button }: ActionButtonProps) {
-  const { run, busy } = useAction(null, act);
+  const { run, busy } = useBusy(act);
   return <Button tone={tone} ariaDisabled={busy || ariaDisabled} onClick={() => run()} {...button} />;
 }

@@ -8,7 +8,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { useStore } from '../../foundation/store/store.ts';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { countOf, formatAge } from '../../rules/format.ts';
 import { findRoutine, routinesToast, runAction } from '../actions.ts';
@@ -66,7 +66,7 @@ export function MoveToChatModal({ open, routine, runCount, memory, onClose, onMo
 
   const isShown = useIsShown(open);
   const hasFailed = useRef(false);
-  const move = useAction(null, async (to: MoveToChatTarget) => {
+  const move = useBusy(async (to: MoveToChatTarget) => {
     const findMoved = findRoutine(routine.id, isInChat);
     const moved = await runAction<object>(
       'move the routine into a chat',

@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 import type { Routine, RoutineInput } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
 import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { isUnanswered } from '../../rules/failures.ts';
@@ -118,13 +118,13 @@ export function useSaving({ open, isNew, store, savedText, forget, onSaved, onTe
     if (isShown()) flushSync(close);
     forget();
   };
-  const save = useAction(null, async (input: RoutineInput) => {
+  const save = useBusy(async (input: RoutineInput) => {
     const saved = await store(input);
     if (!saved) return;
     routinesToast('info', savedText(saved.name));
     end(() => onSaved(saved));
   });
-  const test = useAction(null, async (input: RoutineInput) => {
+  const test = useBusy(async (input: RoutineInput) => {
     const saved = await store(isNew ? { ...input, enabled: false } : input);
     if (!saved) return;
     if (isNew) routinesToast('info', `${saved.name} is paused until you resume it`);

@@ -7,7 +7,7 @@ import { nowMs } from '../../foundation/clock.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { raisePageEvent } from '../../foundation/page-events.ts';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { countOf } from '../../rules/format.ts';
 import { routineToolKind } from '../../rules/parts.ts';
@@ -76,7 +76,7 @@ function RoutineCreatedCard({ part, isNew }: { part: ToolPart; isNew: boolean })
     id
       ? raisePageEvent('brelo-open-routine', { id })
       : routinesToast('error', couldNot('open the routine', "its id wasn't in the tool result"));
-  const runNow = useAction(null, async () => {
+  const runNow = useBusy(async () => {
     if (!id)
       return routinesToast('error', couldNot('start the run', "the routine id wasn't in the tool result"));
     const started = await startRun(id);

@@ -6,7 +6,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { routinesToast, runAction } from '../actions.ts';
 import { detailIn } from '../answers.ts';
@@ -28,7 +28,7 @@ function useMemoryEdit(routineId: string, memory: string, reload: () => Promise<
   const [isOpen, setOpen] = useState(false);
   const [saved, setSaved] = useState<string | null>(null);
   const { text, from } = writing.value;
-  const save = useAction(null, async () => {
+  const save = useBusy(async () => {
     const isSaved =
       text === memory ||
       (await runAction(

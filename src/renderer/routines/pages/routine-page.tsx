@@ -3,7 +3,7 @@ import { Pause, Pencil, Play } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { Routine, RoutineDetail, RoutinesSummary } from '../../../shared/routines.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import {
   couldNot,
   FOLLOW_UP,
@@ -130,14 +130,14 @@ function RoutineControls({ routine, lastSeq, onEdit, moveBack, changed }: Routin
     return () => clearTimeout(timer);
   }, [refusals]);
 
-  const runNow = useAction(null, async () => {
+  const runNow = useBusy(async () => {
     const started = await startRun(id, { lastSeq });
     if (!started) return;
     if (started.alreadyQueued) setRefusals(count => count + 1);
     else routinesToast('info', `${name} is queued`);
     await changed();
   });
-  const toggle = useAction(null, async () => {
+  const toggle = useBusy(async () => {
     const what = enabled ? 'pause the routine' : 'resume the routine';
     if (await setRoutineEnabled(id, !enabled, what)) await changed();
   });

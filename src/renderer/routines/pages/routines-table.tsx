@@ -2,7 +2,7 @@ import { memo } from 'react';
 import type { Routine, RoutineRun, RoutinesSummary } from '../../../shared/routines.ts';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Toggle } from '../../foundation/kit/form.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { setRoutineEnabled } from '../actions.ts';
 import { useBoxZone } from '../box-zone.ts';
 import { nextLabel } from '../dates.ts';
@@ -62,7 +62,7 @@ const RoutineRow = memo(function RoutineRow({ routine, last, place, onOpen, relo
     if (inChat) return 'Runs inside a chat';
     return last ? lastRunDetail(last, now) : 'Never run';
   };
-  const enable = useAction(null, async (enabled: boolean) => {
+  const enable = useBusy(async (enabled: boolean) => {
     const what = `${enabled ? 'enable' : 'pause'} ${name}`;
     if (await setRoutineEnabled(id, enabled, what)) await reload();
   });

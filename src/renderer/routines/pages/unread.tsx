@@ -5,7 +5,7 @@ import type { RoutineRun, RoutinesSummary } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { countOf } from '../../rules/format.ts';
 import { numOrNull } from '../../rules/values.ts';
 import { routinesToast, runAction } from '../actions.ts';
@@ -26,7 +26,7 @@ interface UnreadSectionProps {
 
 export function UnreadSection({ summary: { findings, unread, routines }, ...actions }: UnreadSectionProps) {
   const [showAllFindings, setShowAll] = useState(false);
-  const markAllRead = useAction(null, async () => {
+  const markAllRead = useBusy(async () => {
     const reply = await runAction(
       'mark the reports read',
       () => boxApi().routinesMarkRead('all'),
@@ -71,7 +71,7 @@ const FindingRow = memo(function FindingRow({ run, icon, onOpen, reload }: Findi
   const title = failure ? (run.error ?? failure) : run.report?.title;
   const summary = failure ? '' : run.report?.summary;
   const Icon = routineIcon(icon);
-  const markRead = useAction(null, async () => {
+  const markRead = useBusy(async () => {
     const isRead = await runAction<object>(
       'mark the report read',
       () => boxApi().routinesMarkRead([run.id]),

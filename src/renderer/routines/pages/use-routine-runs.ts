@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { Routine, RoutineDetail, RoutineRun } from '../../../shared/routines.ts';
 import { boxApi } from '../../foundation/api.ts';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { keepSameByKey } from '../../rules/keep-same.ts';
 import { couldNot, routinesToast, runAction } from '../actions.ts';
 import { detailIn, runDetailIn } from '../answers.ts';
@@ -56,7 +56,7 @@ export function useRoutineRuns(routineId: string, { version, saved }: Revision) 
   const more = older?.after === data ? older : null;
   const runs = useMemo(() => data && held && [...held.runs, ...(more?.runs ?? [])], [data, held, more]);
 
-  const showOlder = useAction(null, async () => {
+  const showOlder = useBusy(async () => {
     const beforeSeq = runs?.at(-1)?.seq;
     if (!data || beforeSeq === undefined) return;
     const page = await runAction('load older runs', () => readPage(beforeSeq));

@@ -4,7 +4,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { STAYS } from '../../foundation/kit/focus-trap.ts';
 import { INPUT_BASE, LABEL_CLS } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import looks from '../looks.module.css';
 import { OutcomeLine } from '../pieces.tsx';
 
@@ -30,7 +30,7 @@ export function CredentialInput({
   const form = useRef<HTMLFormElement>(null);
   const field = useRef<HTMLInputElement>(null);
   const [value, setValue] = useState('');
-  const { run, busy } = useAction(null, onSubmit);
+  const { run, busy } = useBusy(onSubmit);
 
   // The form holds the focus while its field is disabled, so that a dialog around it still hears Escape.
   useEffect(() => {

@@ -5,7 +5,7 @@ import { nowMs } from '../../foundation/clock.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
 import { useStore } from '../../foundation/store/store.ts';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { isUnknownChannelError } from '../../rules/failures.ts';
 import { formatClockTime } from '../../rules/format.ts';
 import { isObj, listOf } from '../../rules/values.ts';
@@ -51,7 +51,7 @@ export function About({ versions, onShowWhatsNew, ...rows }: AboutProps) {
   const prompt = useStore(state => state.updatePrompt);
   const [asking, setAsking] = useState(false);
   const [checkedAt, setCheckedAt] = useState<number | null>(null);
-  const check = useAction(null, async () => {
+  const check = useBusy(async () => {
     await refreshUpdateTargets(versions);
     setCheckedAt(nowMs());
   });
@@ -148,7 +148,7 @@ async function newestReleaseNotes(): Promise<ChangelogEntry | undefined> {
 
 function WhatsNewButton({ onShow }: { onShow: (entry: ChangelogEntry) => void }) {
   const button = useRef<HTMLButtonElement>(null);
-  const openWhatsNew = useAction(null, async () => {
+  const openWhatsNew = useBusy(async () => {
     const entry = await newestReleaseNotes();
     // Whoever has gone elsewhere meanwhile is left there.
     if (entry && button.current) onShow(entry);

@@ -6,7 +6,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { Checkbox } from '../../foundation/kit/form.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { ListRow } from '../../foundation/kit/layout.tsx';
-import { useAction } from '../../foundation/use-action.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { carriedOut } from '../../header/forge/carried-out.ts';
 import { countOf } from '../../rules/format.ts';
@@ -59,9 +59,7 @@ function GitHubRow() {
       'Disconnected GitHub. Your gh CLI is untouched — Brelo will ignore it until you reconnect.',
     );
   }
-  const disconnect = useAction(null, () =>
-    reported(disconnectForge(), 'err-forge', "Couldn't disconnect GitHub."),
-  );
+  const disconnect = useBusy(() => reported(disconnectForge(), 'err-forge', "Couldn't disconnect GitHub."));
 
   const { tone, text } = describeStatus(status);
   return (

@@ -10,7 +10,6 @@ import {
   useMemo,
   useReducer,
   useRef,
-  useState,
 } from 'react';
 import { Virtuoso } from 'react-virtuoso';
 import type { ProgressRecord } from '../../../shared/box-services.ts';
@@ -24,6 +23,7 @@ import { MOTION_FAST } from '../../foundation/kit/motion.ts';
 import { PANE } from '../../foundation/kit/panes.ts';
 import { late } from '../../foundation/late.tsx';
 import { type RunMap, useRunMap } from '../../foundation/run-map.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { keepSame } from '../../rules/keep-same.ts';
 import { hideCardPendingRows } from '../../rules/parts.ts';
 import { createEntryMotionState, updateEntryMotion } from '../../stream/entry-motion.ts';
@@ -181,12 +181,7 @@ function TranscriptView({
 
   useImperativeHandle(locate, () => id => locateVisibleRow(id, messages, rows.messages, layout));
 
-  const [loadingEarlier, setLoadingEarlier] = useState(false);
-  const onLoadEarlier = async () => {
-    setLoadingEarlier(true);
-    await transcript.loadEarlier();
-    setLoadingEarlier(false);
-  };
+  const { run: onLoadEarlier, busy: loadingEarlier } = useBusy(() => transcript.loadEarlier());
 
   const [restart, beginAnew] = useReducer(
     ({ count }: Restart): Restart => ({ count: count + 1, of: rows.edition, at: scroll.target }),

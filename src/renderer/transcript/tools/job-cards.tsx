@@ -12,6 +12,7 @@ import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { Bar, Spin } from '../../foundation/kit/progress.tsx';
 import { beginLanding } from '../../foundation/landing.ts';
 import { useStore } from '../../foundation/store/store.ts';
+import { useBusy } from '../../foundation/use-busy.ts';
 import { findJobById } from '../../rules/job-merge.ts';
 import { ClampedMarkdown } from './clamped-markdown.tsx';
 import styles from './job-cards.module.css';
@@ -26,12 +27,9 @@ import {
 } from './jobs.ts';
 
 function useOpenSession(jobId: string | null | undefined) {
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-
-  const open = async () => {
-    if (!jobId || busy) return;
-    setBusy(true);
+  const { run: open, busy } = useBusy(async () => {
+    if (!jobId) return;
     setError(null);
     const land = beginLanding();
     const result = await openJobSession(jobId, {
@@ -42,9 +40,8 @@ function useOpenSession(jobId: string | null | undefined) {
         land(place);
       },
     });
-    setBusy(false);
     if (!result.ok) setError(result.error);
-  };
+  });
   return { open, busy, error };
 }
 

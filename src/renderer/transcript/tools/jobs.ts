@@ -1,7 +1,7 @@
 /** Background jobs as the chat that started them shows them, until their result stands in its transcript. */
 import type { DelegateJob } from '../../../shared/box-services.ts';
 import type { BackgroundResultPart, Message } from '../../../shared/transcript.ts';
-import { describeError } from '../../rules/failures.ts';
+import { failureText } from '../../rules/failures.ts';
 import { keepSame } from '../../rules/keep-same.ts';
 import { isBackgroundResultPart, partsOf } from '../../rules/parts.ts';
 import type { Place } from '../../rules/place.ts';
@@ -115,7 +115,7 @@ export async function openJobSession(
   try {
     reply = (await steps.open(jobId)) as typeof reply;
   } catch (error) {
-    return { ok: false, error: describeError(error, OPEN_FAILED) };
+    return { ok: false, error: failureText(error, OPEN_FAILED) };
   }
   if (reply?.ok === false) return { ok: false, error: String(reply.error || OPEN_FAILED) };
   if (reply?.ok !== true || typeof reply.tmuxSession !== 'string' || !Number.isInteger(reply.windowIndex)) {
@@ -125,7 +125,7 @@ export async function openJobSession(
     await steps.select({ project: reply.tmuxSession, window: reply.windowIndex as number });
     return { ok: true };
   } catch (error) {
-    return { ok: false, error: describeError(error, "Couldn't switch to the session") };
+    return { ok: false, error: failureText(error, "Couldn't switch to the session") };
   }
 }
 
