@@ -51,8 +51,8 @@ test('a branch is shipped once, its failing check goes to the agent, and it is m
 
   const pull = box.state.forge.pulls.at(-1)!;
   pull.checks = [check('integration', 'success')];
-  await promptField(page).click();
   await page.keyboard.press('Enter');
+  await box.waitForCall('opencode:prompt', ({ text }) => text.startsWith('Keep the old name.'));
   await button('Checks: 1 check passed').waitFor();
   await button(/^Pull request #483/).click();
   const panel = page.getByRole('dialog').filter({ visible: true });
@@ -95,7 +95,8 @@ test('a review from the inbox keeps its words through a broken line, and is subm
     .waitFor();
   expect(box.state.forge.pulls[0]!.verdicts).toEqual(['changes_requested']);
   await page.keyboard.press('Escape');
-  await page.getByPlaceholder('Filter inbox…').fill('96');
+  await page.getByPlaceholder('Filter inbox…').fill('page');
+  await button(/^#96 The pricing page/).click();
   await page.keyboard.press('Enter');
   await expect.poll(() => promptField(page).inputValue()).toContain('The pricing page');
 });
@@ -126,8 +127,11 @@ test('an artifact is found, previewed, attached and saved, and the list follows 
   await button(/^migration-notes\.md/).click();
   await text('1 line · markdown').waitFor();
   await page.keyboard.press('Escape');
+  await promptField(page).fill('Read this');
   await button('Attach to message').click();
   await box.waitForCall('POST /api/upload');
+  await page.keyboard.press('Backspace');
+  expect(await promptField(page).inputValue()).toBe('Read thi');
   await button('Download').click();
   await text(/^Saved migration-notes\.md/).waitFor();
   await button('Hide artifacts').click();

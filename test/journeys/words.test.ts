@@ -523,8 +523,8 @@ const openNewSession = () => client.page.getByRole('treeitem', { name: /^new ses
 const CLICKS: [place: string, clicks: string][] = [
   [
     'a chat',
-    `Permissions on, Plan mode, Plan mode, Pick model > Server default, Pick effort > High, secrets, Handoff:,
-    Dismiss todo list, Context usage, Session actions > Chat`,
+    `the plans, Permissions on, Plan mode, Plan mode, Pick model > Server default, Pick effort > High, secrets,
+    Handoff:, Dismiss todo list, Context usage, Session actions > Chat`,
   ],
   ['a chat whose box is full', 'Bypassing, Dismiss'],
   ['an answer', 'May, Plan mode'],
@@ -564,12 +564,12 @@ test('after a click beside a field the keys go on in it, and Enter sends', { tim
       .filter({ visible: true })
       .last()
       .click();
-  const work = [{ todos: [todo('Look', 'in_progress')] }, bash('git status', 'clean'), { say: 'Looking…' }];
-  box.script([...work, { hold: 'look' }]);
+  const work = [{ todos: [todo('Look', 'in_progress')] }, bash('git status', 'clean')];
+  box.script([...work, { say: 'Looking at [the plans](https://example.org)' }, { hold: 'look' }]);
   await open('Billing');
   await field().fill('Look');
   await field().press('Enter');
-  await shown('Looking…').waitFor();
+  await shown('the plans').waitFor();
 
   // It can't be pressed, and takes no focus either.
   await page.getByRole('button', { name: 'Fast mode' }).filter({ visible: true }).click({ force: true });
@@ -599,6 +599,13 @@ test('after a click beside a field the keys go on in it, and Enter sends', { tim
   await box.waitForCall('opencode:prompt', ({ text }) => text === 'a4z');
   expect(box.state.config.chatAutoAllow).toBe(true);
   expect(box.calls.filter(({ channel }) => channel === 'opencode:abort')).toEqual([]);
+
+  // Whoever goes back into the field means its agent.
+  await open('Billing');
+  await click('Plan mode');
+  await field().click();
+  await page.keyboard.press('Escape');
+  await box.waitForCall('opencode:abort');
 });
 
 test('a closed window loses nothing that was written, and keeps nothing that was sent', async () => {

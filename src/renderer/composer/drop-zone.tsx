@@ -1,5 +1,5 @@
 import type { ReactNode, RefObject } from 'react';
-import { aroundField } from '../foundation/kit/take-focus.ts';
+import { aroundField } from '../foundation/kit/around-field.ts';
 import { useFileDrop } from '../foundation/kit/use-file-drop.ts';
 import styles from './drop-zone.module.css';
 

@@ -1,9 +1,9 @@
 /** What composers are built of; the new-session screen lays its own out of the same. */
 import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'react';
+import { FIELD_ROW } from '../foundation/kit/around-field.ts';
 import { classes } from '../foundation/kit/classes.ts';
 import { PANE } from '../foundation/kit/panes.ts';
 import { once } from '../foundation/kit/stray-presses.ts';
-import { FIELD_ROW } from '../foundation/kit/take-focus.ts';
 import styles from './frame.module.css';
 
 const CONTROL = 'button, a, [role="button"]';

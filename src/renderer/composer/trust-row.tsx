@@ -1,7 +1,7 @@
 import { Shield } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { FIELD_ROW } from '../foundation/kit/around-field.ts';
 import { classes } from '../foundation/kit/classes.ts';
-import { FIELD_ROW } from '../foundation/kit/take-focus.ts';
 import styles from './trust-row.module.css';
 
 interface TrustRowProps {

@@ -4,10 +4,10 @@ import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } 
 import { useStore } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
 import { openFile } from '../../foundation/explorer-file.ts';
+import { aroundField } from '../../foundation/kit/around-field.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';
-import { aroundField } from '../../foundation/kit/take-focus.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { basename, isInsideRoot } from '../../rules/paths.ts';
 import { strOrNull } from '../../rules/values.ts';

@@ -2,7 +2,6 @@
  * The one way for a field that appears to take the focus: it leaves it where somebody is writing. Whoever has just
  * pressed a button or a shortcut has asked for the field, and gets it.
  */
-import type { MouseEvent, RefObject } from 'react';
 
 const TEXT_FIELDS =
   'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="button"])';
@@ -14,7 +13,7 @@ let lastKeyAt = Number.NEGATIVE_INFINITY;
 /** The same without the keys that write nothing, such as the Alt that leads to another program. */
 let lastWrittenAt = Number.NEGATIVE_INFINITY;
 
-const textFieldAt = (target: EventTarget | null): HTMLElement | null =>
+export const textFieldAt = (target: EventTarget | null): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>(TEXT_FIELDS) : null;
 
 /** The text field that has the focus. */
@@ -92,51 +91,8 @@ export function takeKeys(card: HTMLElement | null): void {
   if (document.activeElement?.matches('button:focus-visible')) card?.focus();
 }
 
-/** For a row of controls by a field: whoever presses between two of them has missed one. */
-export const FIELD_ROW = { 'data-field-row': '' };
-
-const PRESSED = 'button, summary, label, input, [role="button"], [data-field-row]';
-
-/** An option belongs to its form, which may have an answer of its own. */
-const isWrittenAround = (control: Element, part: Element): boolean =>
-  ((control.matches('label, input') && control.closest('form')) || part).contains(focusedField());
-
-const labelled = (control: Element): Element | null =>
-  control instanceof HTMLLabelElement ? control.control : control;
-
-/** What was pressed may have opened something, and in the field of a chat the key would stop the agent. */
-const dropEscape = (event: globalThis.KeyboardEvent) => event.key === 'Escape' && event.stopPropagation();
-
-/**
- * For what lies around a text field: whoever presses a control there with the mouse goes on in their text, or the next
- * Enter would press it once more. By keys it has the focus as everywhere. `home` is the field for those who weren't
- * writing; the panes within keep a focus of their own, since there one reads on by the arrows, Home and End.
- */
-export const aroundField = (home?: RefObject<HTMLElement | null>) => ({
-  onMouseDown(event: MouseEvent<HTMLElement>) {
-    const { currentTarget: part, defaultPrevented } = event;
-    const target = event.target as Element;
-    const control = target.closest(PRESSED);
-    // What is drawn elsewhere passes its events on, too.
-    if (!control || defaultPrevented || !part.contains(target) || textFieldAt(labelled(control))) return;
-    const isBlank = home?.current?.matches(':focus:placeholder-shown');
-    if (isBlank || !isWrittenAround(control, part)) {
-      if (!home?.current || !control.closest('[data-pane]')?.contains(part)) return;
-      home.current.focus();
-      isWriting = false;
-    }
-    home?.current?.addEventListener('keydown', dropEscape, { once: true });
-    event.preventDefault();
-  },
-  onClick(event: MouseEvent<HTMLElement>) {
-    const { currentTarget: part, detail } = event;
-    const target = event.target as Element;
-    const label = target.closest('label');
-    const control = label?.control;
-    if (!control || detail === 0 || control === target || textFieldAt(control)) return;
-    if (!part.contains(label) || !isWrittenAround(label, part)) return;
-    // By itself a label gives its control the focus.
-    event.preventDefault();
-    control.click();
-  },
-});
+/** For a field that its user has not gone into: so far nobody writes there. */
+export function restIn(field: HTMLElement): void {
+  field.focus();
+  isWriting = false;
+}

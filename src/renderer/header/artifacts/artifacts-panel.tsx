@@ -2,12 +2,13 @@
 import { Search } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, memo, useDeferredValue, useMemo, useState } from 'react';
 import type { ArtifactKind } from '../../../shared/box-services.ts';
+import { aroundField } from '../../foundation/kit/around-field.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
 import { Field, Segmented } from '../../foundation/kit/form.tsx';
 import { PANE } from '../../foundation/kit/panes.ts';
-import { aroundField, takeFocus } from '../../foundation/kit/take-focus.ts';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { late, useEverOpened } from '../../foundation/late.tsx';
 import { moveMenuHighlight } from '../../rules/keyboard.ts';
 import { badgeCounts, NO_COUNTS, TAB_LABEL, TABS } from './arrange.ts';

@@ -1,6 +1,7 @@
 /** What opens under the branch and under its checks. */
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { PullRequest } from '../../../shared/forge.ts';
+import { WRITE_ON } from '../../foundation/kit/around-field.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
@@ -186,7 +187,7 @@ export function ChecksPanel({ forge }: { forge: HeaderForge }) {
         ))}
       </ul>
       {(sendFailures || logsUrl) && (
-        <div className={styles.footer}>
+        <div className={styles.footer} {...WRITE_ON}>
           {sendFailures && (
             <Chip on onClick={sendFailures}>
               ↻ Send failures to the agent

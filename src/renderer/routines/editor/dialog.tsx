@@ -11,12 +11,13 @@ import {
 } from 'lucide-react';
 import { type ReactNode, type Ref, useState } from 'react';
 import { FolderPickerModal } from '../../files/folder-picker.tsx';
+import { aroundField } from '../../foundation/kit/around-field.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
 import { INPUT_BASE, LABEL_CLS, META_CLS } from '../../foundation/kit/form.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
-import { aroundField, takeFocus } from '../../foundation/kit/take-focus.ts';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { RoutineGlyph } from '../pieces.tsx';
 import { tildePath } from '../wording.ts';
 import styles from './dialog.module.css';
