@@ -47,11 +47,11 @@ export const aroundField = (home?: RefObject<HTMLElement | null>) => ({
     event.preventDefault();
   },
   onClick(event: MouseEvent<HTMLElement>) {
-    const { currentTarget: part, detail } = event;
+    const { currentTarget: part, defaultPrevented, detail } = event;
     const target = event.target as Element;
     const label = target.closest('label');
     const control = label?.control;
-    if (!control || detail === 0 || control === target || textFieldAt(control)) return;
+    if (!control || defaultPrevented || detail === 0 || control === target || textFieldAt(control)) return;
     if (!part.contains(label) || !isWrittenAround(label, part)) return;
     // By itself a label gives its control the focus.
     event.preventDefault();
