@@ -53,6 +53,8 @@ test('a prompt shows at once; the agent is watched, allowed one thing and refuse
   call.end();
 
   await text('export const guard = true;').waitFor();
+  // Until then the line that says what the agent is doing bears the call's name, too.
+  await text('Now the database.').waitFor();
   await button('Edited routes.ts').click();
   await text('isBackfilled(row)').waitFor();
   await text('npm run migrate').waitFor();
