@@ -2,7 +2,7 @@ import { createEvent, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Button, IconButton } from './buttons.tsx';
-import { dropStrayPresses, keepUnpressed, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
+import { dropStrayPresses, judgePress, keepUnpressed, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
 
 beforeEach(dropStrayPresses);
 
@@ -52,6 +52,23 @@ test.each([
   expect(fireEvent.keyDown(screen.getByRole(role), { key })).toBe(isTaken);
   clock.mockRestore();
 });
+
+test.each([
+  ['a click', 1, 900, 'another', false, 'counts'],
+  ['a click on a request that slid away and back', 1, 900, 'the same', true, 'counts'],
+  ['a click on a button that the last click has brought there', 1, 900, 'another', true, 'strays'],
+  ['a double click that renames a row', 2, 150, 'the same', false, 'echoes'],
+  ['a double click that takes a row away', 2, 150, 'its like', true, 'strays'],
+  ['a slow double click that opens a dialog', 2, 400, 'another', true, 'strays'],
+  ['the second of steady clicks on a list that moves up', 2, 400, 'its like', true, 'counts'],
+  ['the third of steady clicks through a folder', 3, 400, 'another', true, 'counts'],
+  ['the third of hasty clicks', 3, 150, 'another', true, 'strays'],
+] as const)(
+  '%s (number %i, after %i ms, meeting %s, unread: %s) %s',
+  (_, count, gap, meets, isUnread, verdict) => {
+    expect(judgePress({ count, gap, meets, isUnread })).toBe(verdict);
+  },
+);
 
 test.each([
   ['rows', 100, 'abcd', 'a'],
