@@ -1,8 +1,8 @@
-import { createEvent, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, createEvent, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Button, IconButton } from './buttons.tsx';
-import { dropStrayPresses, judgePress, keepUnpressed, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
+import { dropStrayPresses, keepUnpressed, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
 
 beforeEach(dropStrayPresses);
 
@@ -54,24 +54,8 @@ test.each([
 });
 
 test.each([
-  ['a click', 1, 900, 'another', false, 'counts'],
-  ['a click on a request that slid away and back', 1, 900, 'the same', true, 'counts'],
-  ['a click on a button that the last click has brought there', 1, 900, 'another', true, 'strays'],
-  ['a double click that renames a row', 2, 150, 'the same', false, 'echoes'],
-  ['a double click that takes a row away', 2, 150, 'its like', true, 'strays'],
-  ['a slow double click that opens a dialog', 2, 400, 'another', true, 'strays'],
-  ['the second of steady clicks on a list that moves up', 2, 400, 'its like', true, 'counts'],
-  ['the third of steady clicks through a folder', 3, 400, 'another', true, 'counts'],
-  ['the third of hasty clicks', 3, 150, 'another', true, 'strays'],
-] as const)(
-  '%s (number %i, after %i ms, meeting %s, unread: %s) %s',
-  (_, count, gap, meets, isUnread, verdict) => {
-    expect(judgePress({ count, gap, meets, isUnread })).toBe(verdict);
-  },
-);
-
-test.each([
   ['rows', 100, 'abcd', 'a'],
+  ['rows', 285, 'abcd', 'acd'],
   ['rows', 400, 'abcd', 'acd'],
   ['rows', 400, 'aaaa', 'aaa'],
   ['namesakes', 100, 'ab', 'a'],
@@ -144,6 +128,54 @@ test.each([
     expect(allow).toHaveBeenCalledTimes(times);
   },
 );
+
+/** At a time in ms. */
+const send = (kind: 'mouseDown' | 'mouseOver' | 'click', target: Element, x: number, value: number) =>
+  fireEvent(target, Object.defineProperty(createEvent[kind](target, at(x)), 'timeStamp', { value }));
+
+test('a click that missed by a pixel is made good with the next', () => {
+  const act = vi.fn();
+  const { container } = render(<button type="button" onClick={act} />);
+  const button = screen.getByRole('button');
+  send('mouseDown', container, 5, 0);
+  send('mouseOver', button, 7, 590);
+  send('mouseDown', button, 7, 600);
+  send('click', button, 7, 680);
+  expect(act).toHaveBeenCalledOnce();
+});
+
+test('a control that came long ago takes a click, though its icon has just been drawn anew', () => {
+  const act = vi.fn();
+  render(<button type="button">Pin</button>);
+  send('mouseDown', screen.getByRole('button'), 5, 0);
+  cleanup();
+  render(
+    <button type="button" onClick={act}>
+      <svg data-testid="icon" />
+    </button>,
+  );
+  const button = screen.getByRole('button');
+  send('mouseOver', button, 5, 300);
+  send('mouseOver', screen.getByTestId('icon'), 5, 1900);
+  send('mouseDown', button, 5, 2000);
+  send('click', button, 5, 2080);
+  expect(act).toHaveBeenCalledOnce();
+});
+
+test('a card that has been read stays open to the pointer when a control of its own goes', () => {
+  const animate = vi.fn();
+  Object.assign(Element.prototype, { animate });
+  const { rerender } = render(
+    <article {...READ_FIRST}>
+      <button type="button">Remove</button>
+    </article>,
+  );
+  send('mouseDown', screen.getByRole('button'), 5, 900);
+  rerender(<article {...READ_FIRST}>Start it?</article>);
+  send('mouseOver', screen.getByRole('article'), 5, 1000);
+  expect(animate).toHaveBeenCalledOnce();
+  Reflect.deleteProperty(Element.prototype, 'animate');
+});
 
 test('a press that the browser had aimed before a card was kept off the pointer reaches nothing', () => {
   const allow = vi.fn();

@@ -9,7 +9,7 @@ export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
 
 /** Nobody has read in less what has just come under their pointer. */
 const UNREAD_MS = 500;
-const UNREAD = 'nobody can have read yet what it asks';
+const UNREAD = 'nobody can have read yet what lies there';
 
 /** When something has come or moved that must be read before it is pressed. */
 const changedAt = new WeakMap<Element, number>();
@@ -17,10 +17,12 @@ const changedAt = new WeakMap<Element, number>();
 /** Where the pointer is, as the browser last told. */
 let pointer: MouseEvent | null = null;
 /** What its user knows to lie there. */
-let known: Element | null = null;
+let known: ReturnType<typeof lyingAt> = { card: null, control: null };
 
-const lyingAt = (target: EventTarget | null) =>
-  (target as Element).closest(`${CONTROL}, label, [data-read-first]`);
+const lyingAt = (target: Element) => ({
+  card: target.closest('[data-read-first]'),
+  control: target.closest(`${CONTROL}, label`),
+});
 
 function keepPointerOff(element: Element): void {
   // No style's animation: those stand still for whoever wants less motion.
@@ -65,29 +67,11 @@ export const TREMOR = 4;
 const takesRepeats = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('[data-presses-repeat]') !== null;
 
-interface Press {
-  /** As the browser counts clicks in one spot, less than half a second apart. */
-  count: number;
-  /** Since the last press, in ms. */
-  gap: number;
-  /** What lies there now, beside what the first click was meant for. */
-  meets: 'the same' | 'its like' | 'another';
-  /** It has only just come under a pointer that rests. */
-  isUnread: boolean;
-}
+/** The browser counts clicks half a second apart as one gesture. With such pauses they may be meant one by one. */
+const STEADY_MS = 250;
+let isSteady = false;
 
-/** Whoever clicks no more than three times a second means each. */
-const STEADY_MS = 330;
-
-/** The second half of a double click echoes the first, or strays to what has taken its place. */
-export function judgePress({ count, gap, meets, isUnread }: Press): 'counts' | 'echoes' | 'strays' {
-  // The second may be half of a slow double click, unless a list moves up and brings its like.
-  if (gap >= STEADY_MS && (count > 2 || meets === 'its like')) return 'counts';
-  if (meets === 'the same') return count > 1 ? 'echoes' : 'counts';
-  return count > 1 || isUnread ? 'strays' : 'counts';
-}
-
-let verdict: ReturnType<typeof judgePress> | null = null;
+const isEcho = ({ detail }: { detail: number }): boolean => detail > 1 && !isSteady;
 
 /**
  * For a button that stays where it is, but by the second half of a double click may stand for the next step or the
@@ -96,7 +80,7 @@ let verdict: ReturnType<typeof judgePress> | null = null;
 export const once =
   <Click extends ReactMouseEvent>(onClick?: (event: Click) => unknown) =>
   (event: Click): void => {
-    if (event.detail < 2 || verdict === 'counts') return void onClick?.(event);
+    if (!isEcho(event) || takesRepeats(event.currentTarget)) return void onClick?.(event);
     event.preventDefault();
     event.stopPropagation();
   };
@@ -105,7 +89,7 @@ const ACTING_KEYS = ['Enter', 'Escape', ' '];
 export const CONTROL =
   'button, a, summary, [role="button"], [role="menuitem"], [role="option"], [role="treeitem"], [role="tab"]';
 
-function drop(event: Event, why?: unknown): void {
+function drop(event: Event, why?: string): void {
   if (why) console.info(`[presses] dropped a ${event.type}:`, why);
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -125,7 +109,8 @@ function aimAt(target: Element) {
   const control = target.closest(CONTROL);
   // In a list they differ only by the name of what they act on: "Unpin Invoices", "Unpin Prices".
   const verb = control?.getAttribute('aria-label')?.split(' ')[0];
-  return { control, looks: control && `${verb} ${control.innerHTML}`, repeats: takesRepeats(target) };
+  const looks = control && `${verb} ${control.innerHTML}`;
+  return { control, element: control ?? target, looks, repeats: takesRepeats(target) };
 }
 
 /** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
@@ -148,10 +133,12 @@ export function dropStrayPresses(): () => void {
   // The next press may go to an input method, and only its repeats come here.
   const onKeyUp = ({ key }: KeyboardEvent) => firstPresses.delete(key);
 
-  let pressed: ReturnType<typeof aimAt> = { control: null, looks: null, repeats: false };
+  let pressed = aimAt(document.documentElement);
   let pressedAt = 0;
-  /** When its user has scrolled or touched. */
-  let lookedAt = Number.NEGATIVE_INFINITY;
+  let releasedAt = 0;
+  let scrolledAt = Number.NEGATIVE_INFINITY;
+  /** Why the press reaches nothing. */
+  let stray: string | undefined;
   /** Where the pointer has pressed, unless its user has moved or scrolled since. */
   let spot: MouseEvent | null = null;
   /** When another control has come there. */
@@ -161,64 +148,71 @@ export function dropStrayPresses(): () => void {
   const onMove = (event: MouseEvent) => {
     if (!isAtSpot(event)) spot = null;
     pointer = event;
-    known = lyingAt(event.target);
+    known = lyingAt(event.target as Element);
   };
   // The browser also tells of what comes under a pointer that rests.
   const onMouseOver = (event: MouseEvent) => {
-    const met = lyingAt(event.target);
-    const card = met?.closest('[data-read-first]');
+    const { card, control } = lyingAt(event.target as Element);
     const rests = event.clientX === pointer?.clientX && event.clientY === pointer.clientY;
-    // Whoever moves, scrolls or touches sees where to. A hand that has just pressed only trembles.
-    const isSeen = !rests || event.timeStamp - lookedAt < UNREAD_MS;
+    // Whoever moves or scrolls sees where to. A hand that has just pressed only trembles.
+    const isSeen = !rests || event.timeStamp - scrolledAt < UNREAD_MS;
     if (isSeen && (card || !isAtSpot(event))) return onMove(event);
-    if (!met || met === known) return;
-    if (card) keepPointerOff(card);
-    else cameAt = event.timeStamp;
+    const isOther = control !== null && control !== known.control;
+    if (card && (isOther || card !== known.card)) keepPointerOff(card);
+    else if (isOther && control.matches(CONTROL)) {
+      cameAt = event.timeStamp;
+      known = { card, control };
+    }
   };
-  // Of what has come under a finger the browser tells only with its next press.
-  const onWheelOrTouch = ({ timeStamp }: Event) => {
+  // A finger rests nowhere, and the browser tells only with its next press what has come there.
+  const onTouch = () => {
     spot = null;
-    lookedAt = timeStamp;
+    pointer = null;
+  };
+  const onWheel = (event: WheelEvent) => {
+    spot = null;
+    scrolledAt = event.timeStamp;
+    keepNumber(event);
   };
   const onMouseDown = (event: MouseEvent) => {
-    const { detail: count, timeStamp: now } = event;
+    const { detail, timeStamp: now } = event;
     const target = event.target as Element;
     const aim = aimAt(target);
-    const isSame = aim.control === pressed.control || pressed.control?.contains(target);
-    const press: Press = {
-      count,
-      gap: now - pressedAt,
-      meets: isSame ? 'the same' : aim.looks === pressed.looks ? 'its like' : 'another',
-      isUnread: isAtSpot(event) && now - cameAt < UNREAD_MS,
-    };
-    verdict = aim.repeats && pressed.repeats ? 'counts' : judgePress(press);
-    // Of a card that has just slid there the browser may tell only with the press itself.
-    if (getComputedStyle(target).pointerEvents === 'none') verdict = 'strays';
-    if (verdict === 'strays') drop(event, press);
-    if (verdict === 'counts' || count === 1) pressed = aim;
-    pressedAt = now;
+    // What was pressed there before is known, and so is what lies beside a near miss.
+    const isUnread = isAtSpot(event) && now - cameAt < UNREAD_MS && !pressed.element.contains(target);
     onMove(event);
     spot = event;
+    // From the third on, or when a list that moves up brings its like there.
+    const isNamesake = aim.control !== pressed.control && aim.looks === pressed.looks;
+    isSteady = (detail > 2 && now - pressedAt >= STEADY_MS) || (isNamesake && now - releasedAt >= STEADY_MS);
+    pressedAt = now;
+    if (!isEcho(event)) pressed = aim;
+    const isElsewhere = pressed.control?.contains(target) === false;
+    // Of a card that has just slid there the browser may tell only with the press itself.
+    const isKept = getComputedStyle(target).pointerEvents === 'none';
+    stray = isKept || (isUnread && !isSteady && !aim.repeats) ? UNREAD : undefined;
+    // Beneath the last of a row of chips lies something else.
+    if (isElsewhere && !(pressed.repeats && aim.repeats)) stray = 'it ends a double click on something else';
+    if (stray) drop(event, stray);
   };
   const onClick = (event: MouseEvent) => {
     // One without a count comes from a key.
     if (event.detail === 0) return;
-    if (verdict === 'strays') drop(event);
+    releasedAt = event.timeStamp;
     // A held button keeps its press, though it may ask for something else by the time it is let go.
-    else if (hasChangedSince(pressedAt, event.target as Element)) drop(event, UNREAD);
+    if (stray || hasChangedSince(pressedAt, event.target as Element)) drop(event, stray ?? UNREAD);
   };
 
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
-  window.addEventListener('touchstart', onWheelOrTouch, { ...options, passive: true });
+  window.addEventListener('touchstart', onTouch, { ...options, passive: true });
   window.addEventListener('mousemove', onMove, options);
   window.addEventListener('mouseover', onMouseOver, options);
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('click', onClick, options);
   window.addEventListener('dblclick', onClick, options);
-  window.addEventListener('wheel', onWheelOrTouch, { ...options, passive: true });
-  window.addEventListener('wheel', keepNumber, { ...options, passive: true });
+  window.addEventListener('wheel', onWheel, { ...options, passive: true });
   return () => ending.abort();
 }
