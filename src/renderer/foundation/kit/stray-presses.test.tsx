@@ -133,15 +133,16 @@ test.each([
 const send = (kind: 'mouseDown' | 'mouseOver' | 'click', target: Element, x: number, value: number) =>
   fireEvent(target, Object.defineProperty(createEvent[kind](target, at(x)), 'timeStamp', { value }));
 
-test('a click that missed by a pixel is made good with the next', () => {
+test('what comes where an empty place was pressed takes no quick click', () => {
   const act = vi.fn();
-  const { container } = render(<button type="button" onClick={act} />);
-  const button = screen.getByRole('button');
+  const { container, rerender } = render(<br />);
   send('mouseDown', container, 5, 0);
-  send('mouseOver', button, 7, 590);
-  send('mouseDown', button, 7, 600);
-  send('click', button, 7, 680);
-  expect(act).toHaveBeenCalledOnce();
+  rerender(<button type="button" onClick={act} />);
+  const button = screen.getByRole('button');
+  send('mouseOver', button, 5, 300);
+  send('mouseDown', button, 5, 600);
+  send('click', button, 5, 680);
+  expect(act).not.toHaveBeenCalled();
 });
 
 test('a control that came long ago takes a click, though its icon has just been drawn anew', () => {

@@ -109,8 +109,7 @@ function aimAt(target: Element) {
   const control = target.closest(CONTROL);
   // In a list they differ only by the name of what they act on: "Unpin Invoices", "Unpin Prices".
   const verb = control?.getAttribute('aria-label')?.split(' ')[0];
-  const looks = control && `${verb} ${control.innerHTML}`;
-  return { control, element: control ?? target, looks, repeats: takesRepeats(target) };
+  return { control, looks: control && `${verb} ${control.innerHTML}`, repeats: takesRepeats(target) };
 }
 
 /** Over a number field that has the focus the browser would count up or down, unseen by somebody who scrolls on. */
@@ -133,7 +132,7 @@ export function dropStrayPresses(): () => void {
   // The next press may go to an input method, and only its repeats come here.
   const onKeyUp = ({ key }: KeyboardEvent) => firstPresses.delete(key);
 
-  let pressed = aimAt(document.documentElement);
+  let pressed: ReturnType<typeof aimAt> = { control: null, looks: null, repeats: false };
   let pressedAt = 0;
   let releasedAt = 0;
   let scrolledAt = Number.NEGATIVE_INFINITY;
@@ -178,8 +177,8 @@ export function dropStrayPresses(): () => void {
     const { detail, timeStamp: now } = event;
     const target = event.target as Element;
     const aim = aimAt(target);
-    // What was pressed there before is known, and so is what lies beside a near miss.
-    const isUnread = isAtSpot(event) && now - cameAt < UNREAD_MS && !pressed.element.contains(target);
+    // The control that was pressed there before is known.
+    const isUnread = isAtSpot(event) && now - cameAt < UNREAD_MS && !pressed.control?.contains(target);
     onMove(event);
     spot = event;
     // From the third on, or when a list that moves up brings its like there.
@@ -199,8 +198,9 @@ export function dropStrayPresses(): () => void {
     // One without a count comes from a key.
     if (event.detail === 0) return;
     releasedAt = event.timeStamp;
+    if (stray) drop(event);
     // A held button keeps its press, though it may ask for something else by the time it is let go.
-    if (stray || hasChangedSince(pressedAt, event.target as Element)) drop(event, stray ?? UNREAD);
+    else if (hasChangedSince(pressedAt, event.target as Element)) drop(event, UNREAD);
   };
 
   const ending = new AbortController();
