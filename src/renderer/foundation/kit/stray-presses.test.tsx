@@ -174,8 +174,8 @@ test('a card that has been read stays open to the pointer when a control of its 
   send('mouseDown', screen.getByRole('button'), 5, 900);
   rerender(<article {...READ_FIRST}>Start it?</article>);
   send('mouseOver', screen.getByRole('article'), 5, 1000);
-  expect(animate).toHaveBeenCalledOnce();
   Reflect.deleteProperty(Element.prototype, 'animate');
+  expect(animate).toHaveBeenCalledOnce();
 });
 
 test('a press that the browser had aimed before a card was kept off the pointer reaches nothing', () => {
