@@ -10,6 +10,7 @@ import { getBreloPreload } from './foundation/bridge.ts';
 import { dropStoredToken, savedServer } from './foundation/credentials.ts';
 import { keepFocus } from './foundation/kit/focus-keeper.ts';
 import { holdPresses } from './foundation/kit/held-presses.ts';
+import { goOnWriting } from './foundation/kit/keys-after-click.ts';
 import { stepThroughPanes } from './foundation/kit/panes.ts';
 import { dropStrayPresses } from './foundation/kit/stray-presses.ts';
 import { watchWriting } from './foundation/kit/take-focus.ts';
@@ -31,6 +32,7 @@ function draw(): void {
   if (!root) throw new Error('The page has no place to draw in.');
   dropStrayPresses();
   holdPresses();
+  goOnWriting();
   keepFocus();
   stepThroughPanes();
   watchWriting();

@@ -174,11 +174,7 @@ export function ChatPanel(props: ChatPanelProps) {
     );
   }
   return (
-    <DropZone
-      fieldRef={composer.inputRef}
-      onFiles={composer.addDroppedFiles}
-      closed={!MAY.write[kind.name] || !place}
-    >
+    <DropZone onFiles={composer.addDroppedFiles} closed={!MAY.write[kind.name] || !place}>
       <DirtyWorktreeDialog
         question={dirtyWorktree}
         onAnswer={answer => void actions.remove(answer, dirtyWorktree?.path)}

@@ -1,11 +1,8 @@
-import type { ReactNode, RefObject } from 'react';
-import { aroundField } from '../foundation/kit/around-field.ts';
+import type { ReactNode } from 'react';
 import { useFileDrop } from '../foundation/kit/use-file-drop.ts';
 import styles from './drop-zone.module.css';
 
 interface DropZoneProps {
-  /** Where its user writes. */
-  fieldRef: RefObject<HTMLElement | null>;
   onFiles: (files: File[]) => void;
   /** Nothing can be attached here, so nothing is offered or taken. */
   closed?: boolean;
@@ -13,10 +10,10 @@ interface DropZoneProps {
 }
 
 /** Takes files that are dragged onto it. The composer's attach button is the keyboard's way. */
-export function DropZone({ fieldRef, onFiles, closed = false, children }: DropZoneProps) {
+export function DropZone({ onFiles, closed = false, children }: DropZoneProps) {
   const { isOver, dropProps } = useFileDrop(files => closed || onFiles(files));
   return (
-    <div className={styles.panel} {...dropProps} {...aroundField(fieldRef)}>
+    <div className={styles.panel} {...dropProps}>
       {isOver && !closed && <div className={styles.drop}>Drop to attach</div>}
       {children}
     </div>

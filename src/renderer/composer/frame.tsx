@@ -1,7 +1,7 @@
 /** What composers are built of; the new-session screen lays its own out of the same. */
 import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'react';
-import { FIELD_ROW } from '../foundation/kit/around-field.ts';
 import { classes } from '../foundation/kit/classes.ts';
+import { HAS_OWN_KEYS } from '../foundation/kit/keys-after-click.ts';
 import { PANE } from '../foundation/kit/panes.ts';
 import { once } from '../foundation/kit/stray-presses.ts';
 import styles from './frame.module.css';
@@ -9,8 +9,8 @@ import styles from './frame.module.css';
 const CONTROL = 'button, a, [role="button"]';
 /** Where letters have a meaning of their own. */
 const TAKES_LETTERS = [
-  'textarea, input:not([type="radio"], [type="checkbox"]), select, [contenteditable]',
-  '[role="dialog"], [role="menu"], [role="listbox"], [role="tree"][aria-label="Files"]',
+  'textarea, input:not([type="radio"], [type="checkbox"]), select, [contenteditable="true"]',
+  HAS_OWN_KEYS,
 ].join();
 
 /** Letters reach the field from everywhere, whatever was clicked before. */
@@ -88,7 +88,7 @@ export const FrameButton = ({
 
 /** The chips below the frame. What comes after `end` keeps to the right. */
 export const ChipRow = ({ children, end }: { children: ReactNode; end?: ReactNode }) => (
-  <div className={styles.chips} {...FIELD_ROW}>
+  <div className={styles.chips}>
     {children}
     {end && <div className={styles.end}>{end}</div>}
   </div>

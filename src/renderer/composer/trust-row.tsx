@@ -1,6 +1,5 @@
 import { Shield } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { FIELD_ROW } from '../foundation/kit/around-field.ts';
 import { classes } from '../foundation/kit/classes.ts';
 import styles from './trust-row.module.css';
 
@@ -15,7 +14,7 @@ interface TrustRowProps {
 }
 
 export const TrustRow = ({ planOn, chatAutoAllow, setChatAutoAllow, trailing, status }: TrustRowProps) => (
-  <div className={styles.row} {...FIELD_ROW}>
+  <div className={styles.row}>
     {planOn ? (
       <span className={styles.trust}>
         <Shield size={14} />

@@ -11,7 +11,6 @@ import { ChipRow, FrameButton, InputFrame } from '../composer/frame.tsx';
 import { TrustRow } from '../composer/trust-row.tsx';
 import type { Worktree } from '../files/folder-paths.ts';
 import { boxApi } from '../foundation/api.ts';
-import { FIELD_ROW } from '../foundation/kit/around-field.ts';
 import { LINK_BTN } from '../foundation/kit/buttons.tsx';
 import { Chip } from '../foundation/kit/chips.tsx';
 import { classes } from '../foundation/kit/classes.ts';
@@ -175,7 +174,7 @@ function FolderPlace({ draft, start, onPickFolder }: PieceProps & { onPickFolder
   const isRepository = worktrees.length > 0;
   const branch = worktrees[0]?.branch;
   return (
-    <div className={styles.place} {...FIELD_ROW}>
+    <div className={styles.place}>
       <Chip title={cwd || 'Select folder'} onClick={onPickFolder}>
         <Folder size={14} />
         <span className={styles.cut}>{folderLabel(cwd)}</span>

@@ -45,7 +45,7 @@ function DraftScreen({ draft }: { draft: SessionDraft }) {
   };
 
   return (
-    <DropZone fieldRef={prompt} onFiles={attach}>
+    <DropZone onFiles={attach}>
       <div className={styles.screen}>
         <MeasureColumn>
           <div className={styles.start}>

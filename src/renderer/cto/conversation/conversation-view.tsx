@@ -84,7 +84,7 @@ export function ConversationView(props: ConversationViewProps) {
   };
 
   return (
-    <DropZone fieldRef={composer.inputRef} onFiles={composer.addDroppedFiles}>
+    <DropZone onFiles={composer.addDroppedFiles}>
       <TranscriptArea {...{ transcript, stream, scroll, shown }} onRetry={retryLoad} />
       <CardArea inputRef={composer.inputRef} className={styles.above}>
         <ErrorBoundary store={stream.store}>

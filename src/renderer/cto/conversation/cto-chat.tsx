@@ -3,7 +3,6 @@ import { ChevronDown, ChevronUp } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
-import { aroundField } from '../../foundation/kit/around-field.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { UpdateBoxNote } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
@@ -97,7 +96,7 @@ export const CtoChat = memo(function CtoChat({
   const state = read.error ? 'Queue status unavailable — retrying…' : 'Conversation';
   const subtitle = rebinding ? 'Conversation rebound — reloading…' : state;
   return (
-    <div ref={root} className={styles.page} {...aroundField()}>
+    <div ref={root} className={styles.page}>
       {seen && (
         <div className={styles.bar}>
           <SidebarRevealButton />

@@ -4,7 +4,6 @@ import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } 
 import { useStore } from 'zustand';
 import { boxApi } from '../../foundation/api.ts';
 import { openFile } from '../../foundation/explorer-file.ts';
-import { aroundField } from '../../foundation/kit/around-field.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';
@@ -81,7 +80,7 @@ export function ExplorerTree({ owner, root, selected, width, refreshKey, onRootC
 
   return (
     <div className={styles.tree} style={{ width }}>
-      <div className={styles.head} {...aroundField()}>
+      <div className={styles.head}>
         <input
           className={classes(INPUT_BASE, styles.filter)}
           value={filter}

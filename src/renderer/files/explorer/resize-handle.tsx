@@ -1,5 +1,4 @@
 import { useRef } from 'react';
-import { WRITE_ON } from '../../foundation/kit/around-field.ts';
 import styles from './explorer-panel.module.css';
 
 const KEY_STEP_PX = 16;
@@ -45,7 +44,6 @@ export function ResizeHandle({ label, width, min, max, onChange, onReset }: Resi
         event.preventDefault();
         propose(width + step);
       }}
-      {...WRITE_ON}
     />
   );
 }

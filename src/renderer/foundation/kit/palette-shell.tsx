@@ -1,7 +1,6 @@
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { WRITE_ON } from './around-field.ts';
 import { classes } from './classes.ts';
 import { useClickBeside } from './click-beside.ts';
 import { useFocusTrap } from './focus-trap.ts';
@@ -154,7 +153,6 @@ export const PaletteRow = ({ isOption, selected, onPoint, onPick, hook, children
     className={classes(hook, styles.row, selected && styles.selected)}
     onPointerMove={selected ? undefined : onPoint}
     onClick={onPick}
-    {...WRITE_ON}
     {...(isOption && { role: 'option', 'aria-selected': selected })}
   >
     {children}

@@ -14,7 +14,7 @@ import { classes } from './classes.ts';
 import { firstFocusable, leavesByTab, MODAL } from './focus-trap.ts';
 import { type Align, type Placed, type Placement, placeFloating } from './place-floating.ts';
 import styles from './popover.module.css';
-import { focusedField } from './take-focus.ts';
+import { focusedField, restIn } from './take-focus.ts';
 
 type ElementRef = RefObject<HTMLElement | null>;
 
@@ -70,7 +70,7 @@ export const Popover = ({ open, ...surface }: PopoverProps) =>
 const focusAnchor = (anchor: HTMLElement | null) => ((anchor && firstFocusable(anchor)) ?? anchor)?.focus();
 
 const focusBack = (writtenIn: HTMLElement | null, anchor: HTMLElement | null) =>
-  writtenIn?.isConnected && writtenIn.checkVisibility?.() !== false ? writtenIn.focus() : focusAnchor(anchor);
+  writtenIn?.isConnected && writtenIn.checkVisibility?.() !== false ? restIn(writtenIn) : focusAnchor(anchor);
 
 function Surface({
   onClose,

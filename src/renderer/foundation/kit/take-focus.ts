@@ -19,6 +19,9 @@ export const textFieldAt = (target: EventTarget | null): HTMLElement | null =>
 /** The text field that has the focus. */
 export const focusedField = (): HTMLElement | null => textFieldAt(document.activeElement);
 
+export const hasWords = (field: Element): boolean =>
+  ('value' in field ? String(field.value) : field.textContent).trim() !== '';
+
 /** Enter sends a field of one line. In a longer text its writer goes on. */
 const endsWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, field: Element): boolean =>
   // AltGr writes letters.
@@ -75,10 +78,8 @@ const PAUSE_MS = 3000;
 export function isSomebodyInMidText(wordsCount = true): boolean {
   if (!isSomebodyWriting()) return false;
   if (performance.now() - lastKeyAt < PAUSE_MS) return true;
-  const field = document.activeElement!;
-  const text = 'value' in field ? String(field.value) : (field.textContent ?? '');
   // Those that stand there since an earlier window are nobody's sentence.
-  return wordsCount && lastWrittenAt > Number.NEGATIVE_INFINITY && text.trim() !== '';
+  return wordsCount && lastWrittenAt > Number.NEGATIVE_INFINITY && hasWords(document.activeElement!);
 }
 
 /** Fits a ref. */

@@ -48,8 +48,6 @@ export function Toast({ toast, onDismiss }: ToastProps) {
       animate={{ opacity: 1, y: 0 }}
       exit={{ opacity: 0, y: 8 }}
       transition={{ duration: MOTION_BASE, ease: MOTION_EASE }}
-      // Whoever clicks it away writes on.
-      onMouseDown={event => (event.target as Element).closest('button') && event.preventDefault()}
     >
       <div className={styles.content}>
         <div className={styles.message} style={styleForWords(toast.message)}>

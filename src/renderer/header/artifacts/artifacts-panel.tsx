@@ -2,7 +2,6 @@
 import { Search } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, memo, useDeferredValue, useMemo, useState } from 'react';
 import type { ArtifactKind } from '../../../shared/box-services.ts';
-import { aroundField } from '../../foundation/kit/around-field.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ErrorBoundary } from '../../foundation/kit/error-boundary.tsx';
@@ -91,7 +90,7 @@ const Contents = memo(({ sessionId, cwd, open, mode, reviewCall, onModeChange }:
           onClick={() => setSearching(!searching)}
         />
       </div>
-      <div className={styles.controls} {...aroundField()}>
+      <div className={styles.controls}>
         {searching && (
           <Field
             ariaLabel="Search links & files"

@@ -15,7 +15,6 @@ import {
 } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import type { ArtifactItem } from '../../../shared/box-services.ts';
-import { WRITE_ON } from '../../foundation/kit/around-field.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { withoutScheme } from '../../foundation/kit/device-code-steps.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
@@ -63,7 +62,7 @@ const JumpButton = ({ artifact, on }: Omit<RowProps, 'now'>) => (
 );
 
 const RowActions = ({ artifact, on }: Omit<RowProps, 'now'>) => (
-  <div className={styles.actions} {...WRITE_ON}>
+  <div className={styles.actions}>
     <ActionButton icon={Paperclip} label="Attach to message" onClick={() => on.attach(artifact)} />
     <ActionButton icon={Download} label="Download" onClick={() => on.download(artifact)} />
     <JumpButton artifact={artifact} on={on} />

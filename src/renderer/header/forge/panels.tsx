@@ -1,7 +1,6 @@
 /** What opens under the branch and under its checks. */
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { PullRequest } from '../../../shared/forge.ts';
-import { WRITE_ON } from '../../foundation/kit/around-field.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Chip } from '../../foundation/kit/chips.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
@@ -187,7 +186,7 @@ export function ChecksPanel({ forge }: { forge: HeaderForge }) {
         ))}
       </ul>
       {(sendFailures || logsUrl) && (
-        <div className={styles.footer} {...WRITE_ON}>
+        <div className={styles.footer}>
           {sendFailures && (
             <Chip on onClick={sendFailures}>
               ↻ Send failures to the agent

@@ -4,7 +4,6 @@ import { useStore as useStoreOf } from 'zustand';
 import type { ForgeDiffResult, ReviewDraft, ReviewTarget } from '../../../shared/forge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
-import { aroundField } from '../../foundation/kit/around-field.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { StatusDot } from '../../foundation/kit/labels.tsx';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
@@ -53,7 +52,7 @@ export function ReviewPane({ target, sessionId, prUrl, shown = true }: ReviewPan
     [prUrl],
   );
   return (
-    <div key={targetKeyOf(target)} className={styles.pane} {...aroundField()}>
+    <div key={targetKeyOf(target)} className={styles.pane}>
       {draft && draft.comments.length > 0 && <DraftBar draft={draft} review={review} />}
       <NewCommits review={review} />
       <div ref={body} tabIndex={-1} className={styles.body}>

@@ -11,7 +11,6 @@ import {
 } from 'lucide-react';
 import { type ReactNode, type Ref, useState } from 'react';
 import { FolderPickerModal } from '../../files/folder-picker.tsx';
-import { aroundField } from '../../foundation/kit/around-field.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Modal } from '../../foundation/kit/dialogs.tsx';
@@ -69,7 +68,7 @@ export function RoutineModal({
         <h2 tabIndex={-1}>{title}</h2>
         <IconButton label="Close" icon={<X />} onClick={onClose} />
       </div>
-      <div ref={focusName} className={styles.body} {...aroundField()}>
+      <div ref={focusName} className={styles.body}>
         {children}
       </div>
       <div className={styles.footer} aria-busy={confirm.busy || testRun?.busy}>

@@ -1,18 +1,17 @@
 import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, test } from 'vitest';
-import { aroundField } from './around-field.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { goOnWriting } from './keys-after-click.ts';
 
-test('a box is ticked once by its label, also where one text has two places around it', async () => {
+test('a box is ticked once by its label, and its writer goes on in the text', async () => {
+  onTestFinished(goOnWriting());
   render(
-    <div {...aroundField()}>
-      <div {...aroundField()}>
-        <textarea />
-        <label>
-          <input type="checkbox" /> worktree
-        </label>
-      </div>
-    </div>,
+    <>
+      <textarea />
+      <label>
+        <input type="checkbox" /> worktree
+      </label>
+    </>,
   );
   await userEvent.type(screen.getByRole('textbox'), 'Half a sentence');
   await userEvent.click(screen.getByText('worktree'));

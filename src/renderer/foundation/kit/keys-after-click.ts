@@ -1,0 +1,72 @@
+/**
+ * Who presses a control with the mouse in the middle of a text goes on in the text; a key that writes nothing goes on
+ * from the control. So Enter sends, and presses nothing again. An empty field keeps nobody.
+ */
+import { CONTROL } from './stray-presses.ts';
+import { focusedField, hasWords, textFieldAt } from './take-focus.ts';
+
+/** For a field that saves or closes once it is left: a click elsewhere leaves it. */
+export const DONE_WHEN_LEFT = { 'data-done-when-left': '' };
+
+/** Where letters have a meaning of their own. */
+export const HAS_OWN_KEYS =
+  '[role="dialog"], [role="menu"], [role="listbox"], [role="tree"][aria-label="Files"]';
+
+const PRESSED = `${CONTROL}, label, input, [role="separator"]`;
+/** Between two controls of a row, in px: whoever presses there has missed one. */
+const GAP = 12;
+
+const MODIFIER = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/;
+const WRITES_NOTHING = /^(Tab|Escape|Arrow.*|Page.*|Home|End)$/;
+
+function controlAt({ target, clientX, clientY }: MouseEvent): HTMLElement | null {
+  const at = (element: Element | null) => element?.closest<HTMLElement>(PRESSED) ?? null;
+  const beside = (by: number) => at(document.elementFromPoint(clientX + by, clientY));
+  const pressed = at(target as Element) ?? (beside(GAP) && beside(-GAP));
+  const control = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
+  return control?.matches(PRESSED) && !textFieldAt(control) ? control : null;
+}
+
+/** Returns a function that stops it. */
+export function goOnWriting(): () => void {
+  /** Until the next key, which tells where its user goes on. */
+  let pressed: { control: HTMLElement; text: HTMLElement } | null = null;
+
+  const onMouseDown = (event: MouseEvent) => {
+    pressed = null;
+    const text = focusedField();
+    if (event.defaultPrevented || !text || !hasWords(text) || text.matches('[data-done-when-left]')) return;
+    const control = controlAt(event);
+    // An option belongs to its form, which Enter answers.
+    const own = control?.closest(`form, ${HAS_OWN_KEYS}`);
+    if (!control || own?.contains(text) === false) return;
+    event.preventDefault();
+    pressed = { control, text };
+  };
+  const onClick = (event: MouseEvent) => {
+    const control = (event.target as Element).closest('label')?.control;
+    if (!control || control !== pressed?.control || control === event.target || event.defaultPrevented)
+      return;
+    // By itself a label gives its control the focus.
+    event.preventDefault();
+    control.click();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!pressed || MODIFIER.test(event.key)) return;
+    const { control, text } = pressed;
+    pressed = null;
+    if (!WRITES_NOTHING.test(event.key) || event.target !== text) return;
+    control.focus({ preventScroll: true });
+    // It may be gone since.
+    if (document.activeElement !== control) return;
+    event.stopImmediatePropagation();
+    if (!control.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+  };
+
+  const ending = new AbortController();
+  // Whoever hears the press before may have led the focus elsewhere.
+  window.addEventListener('mousedown', onMouseDown, ending);
+  window.addEventListener('click', onClick, ending);
+  window.addEventListener('keydown', onKeyDown, { capture: true, signal: ending.signal });
+  return () => ending.abort();
+}

@@ -1,0 +1,101 @@
+/** Who clicks in the middle of a text goes on in it, and a key that writes nothing goes on from what was clicked. */
+import { afterEach, expect, test } from 'vitest';
+import { addProject } from '../box/fixtures.ts';
+import { onTheForge } from '../box/forge-fixture.ts';
+import { bash } from '../box/script.ts';
+import { desksOf } from '../support/desks.ts';
+import { promptField, startPaired } from '../support/paired.ts';
+
+let client: Awaited<ReturnType<typeof startPaired>>;
+afterEach(() => client?.stop());
+
+const field = () => promptField(client.page);
+const button = (name: string | RegExp) =>
+  client.page.getByRole('button', { name }).filter({ visible: true }).first();
+const sent = () =>
+  client.box.calls
+    .filter(({ channel }) => channel === 'opencode:prompt')
+    .map(({ args }) => (args[0] as { text: string }).text);
+
+async function start() {
+  client = await startPaired(agents => {
+    addProject(agents, 'infra', 'main', ['Billing', 'Newsletter', 'Key rotation']);
+    onTheForge(agents.core);
+  });
+  return client;
+}
+
+async function open(name: string) {
+  await client.page.getByRole('treeitem', { name }).first().click();
+  await client.page.getByTitle(`infra / ${name}`).filter({ visible: true }).waitFor();
+  await expect.poll(() => field().evaluate(input => input === document.activeElement)).toBe(true);
+}
+
+test('a sentence stays in one piece, whatever is clicked in the middle of it, and the keys of a form stay its own', async () => {
+  const { box, page } = await start();
+  await page.keyboard.press('Control+t');
+  await page.getByRole('textbox', { name: 'Prompt' }).click();
+  await page.keyboard.type('Half a');
+  await page.getByText('worktree', { exact: true }).click();
+  // The box stands before the text.
+  await page.keyboard.press('Tab');
+  await page.keyboard.type(' sentence');
+  expect(sent()).toEqual([]);
+  await page.keyboard.press('Enter');
+  await box.waitForCall('opencode:prompt');
+
+  await open('Billing');
+  // Once its rows were walked by keys, the sidebar has a focus of its own.
+  await page.keyboard.press('Shift+F6');
+  await page.keyboard.press('ArrowDown');
+  await field().click();
+  await page.keyboard.type('Write');
+  await page.getByRole('treeitem', { name: 'Key rotation' }).first().hover();
+  await button(/^Pin /).click();
+  await page.keyboard.type(' on');
+  await page.keyboard.press('Enter');
+  await expect.poll(sent).toEqual(['Half a sentence', 'Write on']);
+
+  await open('Newsletter');
+  box.script([
+    { ask: [{ header: 'Day', question: 'When?', options: [{ label: 'Friday' }, { label: 'May' }] }] },
+  ]);
+  await page.keyboard.type('Send it out');
+  await page.keyboard.press('Enter');
+  const option = page.getByText('May', { exact: true }).filter({ visible: true }).last();
+  await option.waitFor();
+  await field().click();
+  await page.keyboard.type('Half a thought');
+  await option.click();
+  await page.keyboard.press('Enter');
+  const { args } = await box.waitForCall('opencode:question-reply');
+  expect(JSON.stringify(args)).toContain('May');
+  expect(sent()).toEqual(['Half a sentence', 'Write on', 'Send it out']);
+});
+
+test('after a click beside an empty field Space allows nothing, and Escape stops no agent', async () => {
+  const { box, page } = await start();
+  await open('Billing');
+  box.script([bash('rm -rf build', '', { needs: { permission: 'bash' } })]);
+  await page.keyboard.type('Tidy up');
+  await page.keyboard.press('Enter');
+  await button('Allow once').waitFor();
+  // Until then no key reaches a card that has just come.
+  await page.waitForTimeout(600);
+  await button(/^Plan/).click();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+
+  const { open: openCto, field: ctoField, channel } = desksOf(client)['the CTO']!;
+  await openCto();
+  box.script([{ say: 'On it.' }, { hold: 'look' }]);
+  await ctoField().fill('Look');
+  await page.keyboard.press('Enter');
+  await box.waitForCall(channel);
+  await button('Stop').waitFor();
+  await button('Work inspector').click();
+  await page.keyboard.press('Escape');
+  const undone = /permission-reply|abort|interrupt/;
+  await page.waitForTimeout(300);
+  expect(box.calls.filter(({ channel }) => undone.test(channel))).toEqual([]);
+});
