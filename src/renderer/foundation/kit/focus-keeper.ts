@@ -19,9 +19,10 @@ interface Stop {
   around: HTMLElement[];
 }
 
-/** A row begins with what it is about. Further on it may tell how long ago something was, which soon reads otherwise. */
 const nameOf = (element: HTMLElement): string =>
-  element.matches('button') ? element.ariaLabel || element.title || element.textContent.slice(0, 30) : '';
+  element.matches('button') ? element.ariaLabel || element.title || element.textContent : '';
+/** So many characters tell what a row is about. Further on it may say how long ago something was, which soon changes. */
+const ABOUT = 30;
 
 function stopAt(element: HTMLElement): Stop {
   const around = [];
@@ -52,8 +53,10 @@ function wayBack(trail: Stop[], byPointer: boolean): HTMLElement | undefined {
   if (!place) return modal;
   const controls = tabStops(place).filter(stands);
   const twinOf = ({ name, gaveWay }: Stop) => {
-    const twins = gaveWay && name ? controls.filter(control => nameOf(control) === name) : [];
-    return twins.length === 1 ? twins[0] : undefined;
+    const alikeFor = (length: number) =>
+      controls.filter(control => nameOf(control).slice(0, length) === name.slice(0, length));
+    const twins = gaveWay && name ? [Infinity, ABOUT].map(alikeFor).find(({ length }) => length > 0) : [];
+    return twins?.length === 1 ? twins[0] : undefined;
   };
   const visited = trail
     .filter(({ around }) => around.includes(place))
