@@ -10,10 +10,10 @@ import type {
 } from '../../shared/installer.ts';
 import { isEmptySshTarget, type SshTarget, sshTargetLabel } from '../../shared/ssh-target.ts';
 import type { PersistPairing } from '../pairing.ts';
-import { BoxAccess } from './box-access.ts';
 import { mintAndClaim } from './claim.ts';
 import { type HostKey, trustHost } from './host-keys.ts';
 import { type InstallSource, runInstall } from './install-run.ts';
+import { InstallSecrets } from './install-secrets.ts';
 import { preflightBox } from './preflight.ts';
 import { isUnsafeTarget, type Machine } from './ssh.ts';
 import { listSshHosts } from './ssh-config.ts';
@@ -46,7 +46,7 @@ export class Installer {
   private logTail: string[] = [];
   private preflight: PreflightResult | null = null;
   /** Of the latest start. It outlives the install, for the claim. */
-  private access: BoxAccess | undefined;
+  private secrets: InstallSecrets | undefined;
   private run: { handleId: string; kill(): void; ended: Promise<void> } | undefined;
   private pause: { question: Question; end(answer: Answer): void } | undefined;
 
@@ -66,7 +66,7 @@ export class Installer {
       logTail: [...this.logTail],
       preflight: this.preflight,
       activeHandleId: this.run?.handleId ?? null,
-      target: this.access?.target ?? null,
+      target: this.secrets?.target ?? null,
       waitingForTrust: trust !== undefined,
       trustHandleId: trust?.handleId ?? null,
       pendingFingerprint: trust?.fingerprint ?? null,
@@ -83,22 +83,22 @@ export class Installer {
     if (this.inProgress) throw new Error('an install is already in progress');
     if (isEmptySshTarget(alias)) throw new Error('alias is required');
     const target = typeof alias === 'string' ? alias.trim() : alias;
-    const access = new BoxAccess(this.context.machine, target, this.access?.release());
+    const secrets = new InstallSecrets(this.context.machine, target, this.secrets?.release());
     const handleId = `install-${++this.starts}-${Date.now()}`;
-    this.access = access;
+    this.secrets = secrets;
     this.inProgress = true;
     this.stage = 'preflight';
     this.logTail = [];
     this.preflight = null;
     try {
-      const failures = await this.prepare(handleId, access);
+      const failures = await this.prepare(handleId, secrets);
       if (failures.length > 0) this.context.send({ kind: 'preflight-failed', handleId, failures });
-      else if (this.isWanted(handleId)) this.install(handleId, access);
+      else if (this.isWanted(handleId)) this.install(handleId, secrets);
       else this.context.send({ kind: 'done', handleId, code: null, signal: null, ok: false });
     } finally {
       if (!this.run) {
         this.inProgress = false;
-        void access.release();
+        void secrets.release();
       }
     }
     return { handleId };
@@ -117,10 +117,10 @@ export class Installer {
 
   async claim(alias?: SshTarget, claimUrlOverride?: string): Promise<ClaimOutcome> {
     const { machine, persist } = this.context;
-    const access = this.access ?? (alias ? new BoxAccess(machine, alias) : undefined);
-    if (!access || isUnsafeTarget(access.target)) throw new Error('no install target to claim');
-    const outcome = await mintAndClaim(access.remote, persist, claimUrlOverride);
-    if (outcome.ok) void access.release();
+    const secrets = this.secrets ?? (alias ? new InstallSecrets(machine, alias) : undefined);
+    if (!secrets || isUnsafeTarget(secrets.target)) throw new Error('no install target to claim');
+    const outcome = await mintAndClaim(secrets.remote, persist, claimUrlOverride);
+    if (outcome.ok) void secrets.release();
     return outcome;
   }
 
@@ -129,8 +129,8 @@ export class Installer {
     this.stopped = true;
     this.pause?.end(null);
     this.run?.kill();
-    await Promise.race([this.access?.release(), sleep(QUIT_WAIT_MS, undefined, { ref: false })]);
-    this.access?.forgetPassphrase();
+    await Promise.race([this.secrets?.release(), sleep(QUIT_WAIT_MS, undefined, { ref: false })]);
+    this.secrets?.forgetPassphrase();
   }
 
   private isWanted(handleId: string): boolean {
@@ -138,28 +138,28 @@ export class Installer {
   }
 
   /** Runs the checks and asks their questions. Returns what stands in the install's way. */
-  private async prepare(handleId: string, access: BoxAccess): Promise<PreflightFailure[]> {
-    if (isUnsafeTarget(access.target)) return [FAILURES.unsafeName];
-    await access.listen();
+  private async prepare(handleId: string, secrets: InstallSecrets): Promise<PreflightFailure[]> {
+    if (isUnsafeTarget(secrets.target)) return [FAILURES.unsafeName];
+    await secrets.listen();
     const trusted = new Set<string>();
     let isUnlocked = false;
     // A jump host may have questions of its own, before the box has its.
     for (;;) {
-      const { verdict, hostKey } = await preflightBox(access.remote);
+      const { verdict, hostKey } = await preflightBox(secrets.remote);
       this.preflight = verdict;
       if (hostKey && !trusted.has(hostKey.line)) {
         trusted.add(hostKey.line);
         const problem = await this.askForTrust(handleId, hostKey);
         if (problem) return [problem];
-      } else if (verdict.probes.reachability === 'auth-failed' && access.isLocked) {
+      } else if (verdict.probes.reachability === 'auth-failed' && secrets.isLocked) {
         if (isUnlocked) return [FAILURES.passphrase];
         const prompt = 'Enter the passphrase for your SSH key:';
         const passphrase = await this.ask({ kind: 'secret', handleId, secretKind: 'passphrase', prompt });
         if (typeof passphrase !== 'string') return [FAILURES.locked];
-        access.unlock(passphrase);
+        secrets.unlock(passphrase);
         isUnlocked = true;
       } else {
-        return verdict.ok ? this.askForSudo(handleId, access, verdict) : verdict.failures;
+        return verdict.ok ? this.askForSudo(handleId, secrets, verdict) : verdict.failures;
       }
     }
   }
@@ -179,15 +179,15 @@ export class Installer {
 
   private async askForSudo(
     handleId: string,
-    access: BoxAccess,
+    secrets: InstallSecrets,
     verdict: PreflightResult,
   ): Promise<PreflightFailure[]> {
     // Only a public address takes root.
     if (verdict.probes.sudoAccess === 'password' && verdict.ingressMode === 'public-tls') {
-      const prompt = `Administrator password needed on ${sshTargetLabel(access.target)}`;
+      const prompt = `Administrator password needed on ${sshTargetLabel(secrets.target)}`;
       const password = await this.ask({ kind: 'secret', handleId, secretKind: 'sudo-password', prompt });
       if (typeof password !== 'string') return [FAILURES.noSudoPassword];
-      await access.writeSudoPass(password);
+      await secrets.writeSudoPass(password);
     }
     return [];
   }
@@ -206,9 +206,9 @@ export class Installer {
     });
   }
 
-  private install(handleId: string, access: BoxAccess): void {
+  private install(handleId: string, secrets: InstallSecrets): void {
     const { source, send } = this.context;
-    const { done, kill } = runInstall(access.remote, source, {
+    const { done, kill } = runInstall(secrets.remote, source, {
       line: text => {
         if (this.logTail.push(text) > LOG_TAIL_MAX) this.logTail.shift();
         send({ kind: 'line', handleId, text });
@@ -223,7 +223,7 @@ export class Installer {
       this.inProgress = false;
       this.stage = 'done';
       // The claim still needs the key.
-      void (event.kind === 'done' && event.ok ? access.clearSudoPass() : access.release());
+      void (event.kind === 'done' && event.ok ? secrets.clearSudoPass() : secrets.release());
       send(event);
     };
     const ended = done.then(

@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PreflightResult, PreflightProbes as Probes } from '../../shared/installer.ts';
-import { REMOVE_SUDO_FILE } from './box-access.ts';
 import { type HostKey, offeredKey, saysKeyChanged, saysKeyUnknown } from './host-keys.ts';
+import { REMOVE_SUDO_FILE } from './install-secrets.ts';
 import {
   execLocal,
   execRemote,

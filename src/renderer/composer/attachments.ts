@@ -1,4 +1,7 @@
-/** Files on their way to the box, for a prompt that is still being written. */
+/**
+ * Files on their way to the box, for a prompt that is still being written. No file is too large here: the box refuses
+ * it, and its chip says so.
+ */
 import type { BlobLike } from '../../shared/api.ts';
 import { onBoxLeft } from '../foundation/box-left.ts';
 import type { ComposerAttachment } from '../foundation/store/state.ts';

@@ -3,15 +3,9 @@ import { type MouseEvent, type ReactNode, type RefObject, useEffect } from 'reac
 import { classes } from '../foundation/kit/classes.ts';
 import { HAS_OWN_KEYS } from '../foundation/kit/keys-after-click.ts';
 import { PANE } from '../foundation/kit/panes.ts';
-import { once } from '../foundation/kit/stray-presses.ts';
+import { CONTROL, once } from '../foundation/kit/stray-presses.ts';
+import { textFieldAt } from '../foundation/kit/take-focus.ts';
 import styles from './frame.module.css';
-
-const CONTROL = 'button, a, [role="button"]';
-/** Where letters have a meaning of their own. */
-const TAKES_LETTERS = [
-  'textarea, input:not([type="radio"], [type="checkbox"]), select, [contenteditable="true"]',
-  HAS_OWN_KEYS,
-].join();
 
 /** Letters reach the field from everywhere, whatever was clicked before. */
 export function useLettersInto(fieldRef: RefObject<HTMLElement | null>): void {
@@ -20,7 +14,7 @@ export function useLettersInto(fieldRef: RefObject<HTMLElement | null>): void {
       const { key, ctrlKey, metaKey, altKey, target } = event;
       const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
       if (!isLetter || event.isComposing || event.defaultPrevented) return;
-      if ((target as Element).closest(TAKES_LETTERS)) return;
+      if (textFieldAt(target) || (target as Element).closest(`select, ${HAS_OWN_KEYS}`)) return;
       // Other chats are there too, but hidden.
       if (fieldRef.current?.checkVisibility?.() !== false) fieldRef.current?.focus();
     };

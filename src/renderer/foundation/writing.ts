@@ -52,9 +52,15 @@ export const isAnythingWritten = (): boolean =>
     text => text !== undefined && !(Array.isArray(text) && text.length === 0),
   );
 
-// Nobody is asked for a field that was emptied again, nor for a mere choice on a card: `isEqual` finds all sets equal.
+/** Without the sets: what was chosen on a card is no text. */
+const wordsIn = (value: unknown): unknown =>
+  JSON.parse(JSON.stringify(value ?? null, (_, part) => (part instanceof Set ? null : part)));
+
+// Nobody is asked for a field that was emptied again.
 holdWindowWhile(() =>
-  [...before].some(([place, untouched]) => !isEqual(writtenAt(place) ?? untouched, untouched)),
+  [...before].some(
+    ([place, untouched]) => !isEqual(wordsIn(writtenAt(place) ?? untouched), wordsIn(untouched)),
+  ),
 );
 
 /** For an object that sends a text whether or not its view is there. Undefined where nothing was written. */

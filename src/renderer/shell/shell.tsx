@@ -1,11 +1,10 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { closeModals } from '../foundation/kit/focus-trap.ts';
 import { PANE } from '../foundation/kit/panes.ts';
 import { BreloLoader } from '../foundation/kit/progress.tsx';
 import { useEverOpened } from '../foundation/late.tsx';
-import type { PreviewRequest } from '../foundation/page-events.ts';
-import { raisePageEvent, type SettingsSection } from '../foundation/page-events.ts';
+import type { PreviewRequest, SettingsSection } from '../foundation/page-events.ts';
 import { IS_MAC } from '../foundation/platform.ts';
 import { useShownRightPanel } from '../foundation/right-panel.ts';
 import { useSidebarHidden } from '../foundation/sidebar-hidden.ts';
@@ -17,6 +16,7 @@ import { UpkeepDialogs, useUpkeep } from '../updates/upkeep.tsx';
 import { ArtifactsSlot } from './artifacts-slot.tsx';
 import { Banners, useBanner } from './banners.tsx';
 import { cornerInsetVars } from './corner-insets.ts';
+import { CtoSlot } from './cto-slot.tsx';
 import { useFeeds } from './feeds/feeds.ts';
 import { useNotifications } from './feeds/notifications.ts';
 import { LostDialog } from './lost-dialog.tsx';
@@ -24,7 +24,6 @@ import { findActiveWindow } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
 import {
   ArtifactPreview,
-  CtoPanel,
   GlobalToasts,
   NewSessionScreen,
   RoutinesRoot,
@@ -38,7 +37,6 @@ import {
 import { SessionPanels } from './session-panels.tsx';
 import styles from './shell.module.css';
 import { useShortcuts } from './shortcuts.ts';
-import { showInfo } from './sidebar/notices.ts';
 import { Sidebar, type SidebarHandle } from './sidebar/sidebar.tsx';
 import { TitleRow } from './title-row.tsx';
 import { useOverlays } from './use-overlays.ts';
@@ -95,7 +93,6 @@ export function Shell() {
   const overlays = useOverlays();
   const { ctoOpen, routinesView, setRoutinesView } = overlays;
   const startIsOver = useStartIsOver();
-  const hasCto = useEverOpened(startIsOver || ctoOpen);
   const overlaid = ctoOpen || routinesView !== null;
   const covered = overlaid || activeDraftId !== null;
   const chatActive = activeSessionId !== null && mode === 'chat';
@@ -148,34 +145,6 @@ export function Shell() {
     setSearchOpen(false);
     setResumeOpen(false);
   };
-  // These two stay the same, so that the CTO's panel isn't drawn for every session that comes to the front.
-  const { close } = overlays;
-  const openSessionFromCto = useCallback(
-    (sessionId: string) => {
-      const owner = resolveSessionOwner(useStore.getState().projects, sessionId);
-      if (!owner) return showInfo('That conversation is no longer open.');
-      jumpToWindow(owner);
-      close();
-    },
-    [close],
-  );
-  const inFront = useRef({ activeSessionId, setMode });
-  useLayoutEffect(() => {
-    inFront.current = { activeSessionId, setMode };
-  }, [activeSessionId, setMode]);
-  const openSecretsFromCto = useCallback(
-    (key?: string) => {
-      const { activeSessionId: sessionId, setMode } = inFront.current;
-      if (!sessionId) return false;
-      // A terminal or a draft in front of the chat would be given the key.
-      setMode('chat');
-      useStore.getState().setActiveDraft(null);
-      raisePageEvent('brelo-open-secrets', { sessionId, key });
-      close();
-      return true;
-    },
-    [close],
-  );
 
   return (
     <div className={styles.window} style={cornerInsetVars(IS_MAC, sidebarHidden, anyBarShown)}>
@@ -226,16 +195,15 @@ export function Shell() {
                 session={session}
                 modelControls={modelControls}
               />
-              <PanelShell active={ctoOpen}>
-                {hasCto && (
-                  <CtoPanel
-                    state={ctoState}
-                    inFront={ctoOpen}
-                    onOpenSession={openSessionFromCto}
-                    onOpenSecrets={openSecretsFromCto}
-                  />
-                )}
-              </PanelShell>
+              <CtoSlot
+                state={ctoState}
+                open={ctoOpen}
+                isDue={startIsOver}
+                activeSessionId={activeSessionId}
+                setMode={setMode}
+                jumpToWindow={jumpToWindow}
+                onClose={overlays.close}
+              />
 
               {activeDraftId && !overlaid && (
                 <div className={styles.draft}>

@@ -52,7 +52,7 @@ const QUESTIONS = [
 const UNFINISHED = /\x1b(?:\[[^@-~]*|[\]P][^\x07\x1b]*\x1b?)?$/;
 /* biome-ignore-end lint/suspicious/noControlCharactersInRegex: they are what is looked for. */
 
-export const withoutQuestions = (told: string): string =>
+const withoutQuestions = (told: string): string =>
   QUESTIONS.reduce((text, question) => text.replace(question, ''), told);
 
 export class ToldAgain {

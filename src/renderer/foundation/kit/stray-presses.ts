@@ -3,6 +3,7 @@
  * first press has since closed, opened or moved away, and reaches nothing.
  */
 import type { MouseEvent as ReactMouseEvent } from 'react';
+import { textFieldAt } from './take-focus.ts';
 
 /** For a place where every press is meant, however quick: a terminal, "Previous" and "Next", a row of chips. */
 export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
@@ -46,9 +47,6 @@ export function keepUnpressed(element: Element | null): void {
 /** For what asks for leave, or would be hard to undo. */
 export const READ_FIRST = { 'data-read-first': '', ref: keepUnpressed };
 
-/** Whoever writes in it has read it. */
-const WRITES = 'textarea, input:not([type="radio"], [type="checkbox"])';
-
 function hasChangedSince(time: number, target: Element): boolean {
   for (let at: Element | null = target; at; at = at.parentElement)
     if ((changedAt.get(at) ?? Number.NEGATIVE_INFINITY) > time) return true;
@@ -58,7 +56,8 @@ function hasChangedSince(time: number, target: Element): boolean {
 const isKeptUnpressed = ({ key, target }: KeyboardEvent): boolean =>
   key !== 'Escape' &&
   target instanceof Element &&
-  !target.matches(WRITES) &&
+  // Whoever writes in a field has read it.
+  !textFieldAt(target) &&
   hasChangedSince(performance.now() - UNREAD_MS, target);
 
 /** So far a hand moves that means to rest, in px. */

@@ -21,7 +21,7 @@ const hasWindow = (project: Project | undefined, index: number | undefined): ind
   project?.windows.some(window => window.index === index) ?? false;
 
 /** What the user sees, or would without what lies over it. */
-export function frontOf(
+function frontOf(
   state: Pick<StoreFields, 'projects' | 'activeProjectName' | 'activeWindowByProject' | 'missingFront'>,
 ): ListedWindow | null {
   const { activeProjectName: project, activeWindowByProject, projects, missingFront } = state;

@@ -15,7 +15,10 @@ interface ResetTimerProps {
   nowMs: number;
 }
 
-/** How long until a window resets; pointed at or focused, it tells the day and the hour. */
+/**
+ * How long until a window resets; pointed at or focused, it tells the day and the hour. Its time goes on with the dial's
+ * (`usage-dial.tsx`).
+ */
 export const ResetTimer = memo(function ResetTimer({ resetsAt, startedAt, nowMs }: ResetTimerProps) {
   const anchor = useRef<HTMLSpanElement>(null);
   const descriptionId = useId();

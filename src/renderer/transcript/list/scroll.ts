@@ -33,6 +33,8 @@ function isOpener(target: Element): boolean {
 }
 
 const UPWARD_KEYS = ['PageUp', 'ArrowUp', 'Home'];
+/** A choice does so, too. */
+const TAKES_ARROWS = 'input, textarea, select';
 
 /** `touchDeltaY` is how far the finger has moved down. */
 function isUpwardScrollGesture(event: Gesture, scroller: Element, touchDeltaY: number): boolean {
@@ -45,7 +47,7 @@ function isUpwardScrollGesture(event: Gesture, scroller: Element, touchDeltaY: n
 /** Whether something in the transcript takes the gesture: a field, or a long output with its own scroll bar. */
 function isTakenInside({ target, type }: Event, scroller: Element): boolean {
   let element = target as Element | null;
-  if (type === 'keydown') return element?.matches('input, textarea, select') === true;
+  if (type === 'keydown') return element?.matches(TAKES_ARROWS) === true;
   for (; element && element !== scroller; element = element.parentElement) {
     if (element.scrollTop > 0) return true;
   }

@@ -24,7 +24,7 @@ const KEEP_SUDO_FILE = [
   `printf "%s\\n" "$word" > "$HOME/.brelo-sudo-pass" && echo ${MARK} && while read -rt 300 word; do :; done`,
 ].join('; ');
 
-export class BoxAccess {
+export class InstallSecrets {
   private session: AskpassSession | undefined;
   private keeper: ReturnType<typeof holdRemote> | undefined;
   private beat: NodeJS.Timeout | undefined;
