@@ -5,7 +5,7 @@ import { onBoxLeft } from '../foundation/box-left.ts';
 import { fetchFromBox } from '../foundation/bridge.ts';
 import { clientToken, savedServer } from '../foundation/credentials.ts';
 import { ship } from '../foundation/log.ts';
-import { BoxLeftError, isUnknownChannelError, messageOf } from '../rules/failures.ts';
+import { BoxLeftError, messageOf } from '../rules/failures.ts';
 import { isNonEmptyText, isObj } from '../rules/values.ts';
 import { limitOf } from './limits.ts';
 import { isLargeFile, sendFile } from './send-file.ts';
@@ -246,7 +246,9 @@ export async function rpcOptional<C extends BoxChannel, F>(
   try {
     return await rpc(channel, ...args);
   } catch (error) {
-    if (!(error instanceof AuthRequiredError) && isUnknownChannelError(error)) return fallback;
+    // In these very letters, while `isUnknownChannelError` only chooses words and takes capitals, too.
+    if (!(error instanceof AuthRequiredError) && messageOf(error).includes('unknown rpc channel'))
+      return fallback;
     throw error;
   }
 }

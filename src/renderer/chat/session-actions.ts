@@ -11,6 +11,7 @@ import { beginLanding } from '../foundation/landing.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { failureText, isUnknownChannelError } from '../rules/failures.ts';
 import { type Place, windowAt } from '../rules/place.ts';
+import { beginAction } from '../stream/action-errors.ts';
 import type { ChatParts } from './chat-parts.ts';
 import { loadSession } from './handoff/records.ts';
 import { createHandoff } from './handoff/requests.ts';
@@ -139,15 +140,14 @@ export class SessionActions {
   }
 
   private async attempt(act: () => Promise<unknown>, whatFailed?: string): Promise<string | null> {
-    const { stream } = this.parts;
-    stream.setSendError(null);
+    const tell = beginAction(this.parts.stream);
     try {
       await act();
       return null;
     } catch (error) {
       const message = failureText(error, whatFailed);
       const shown = isUnknownChannelError(message) ? UPDATE_BOX_NOTE_TEXT : message;
-      stream.setSendError(shown);
+      tell(shown);
       return shown;
     }
   }

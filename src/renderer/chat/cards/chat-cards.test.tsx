@@ -143,6 +143,14 @@ test.each<[string, string, InstalledApi['opencodePermissions']]>([
   expect(reply).toHaveBeenCalledTimes(2);
 });
 
+test('an answer takes away no error but that of another answer', async () => {
+  const { user, stream } = open(['a']);
+  stream.setSendError('The sign-in has expired');
+  await user.click(screen.getByText('Allow once'));
+  await waitFor(() => expect(stream.fields.permissions).toEqual([]));
+  expect(stream.fields.sendError).toBe('The sign-in has expired');
+});
+
 test.each([
   ['whose reply was lost shows no error once the box asks no more', 'Failed to fetch', null],
   ['that the box refuses stays an error', 'This request is closed', 'This request is closed'],

@@ -62,13 +62,17 @@ test('one after the other shows, and the card that shows is left alone', async (
   expect(shown().approval?.id).toBe('b');
 });
 
-test('nothing is left of access that was edited when another device decides', async () => {
+test('access that was edited holds nobody up once its job is not listed, and still holds if it is again', async () => {
   keepWriting(accessPlace('a'), edited);
   await vi.advanceTimersByTimeAsync(3000);
   expect(writtenAt(accessPlace('a'))).toBe(edited);
-  waiting = [asks('b')];
-  await vi.advanceTimersByTimeAsync(3000);
+  // Another device has decided, or the box is starting.
+  waiting = [];
+  await vi.advanceTimersByTimeAsync(6000);
   expect(writtenAt(accessPlace('a'))).toBeUndefined();
+  waiting = [asks('a')];
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(shown().approval?.tools).toEqual(edited);
 });
 
 test.each([

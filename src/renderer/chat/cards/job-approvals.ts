@@ -9,7 +9,7 @@ import type { Stop } from '../../../shared/bridge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { laterInSight } from '../../foundation/in-sight.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { forgetWriting } from '../../foundation/writing.ts';
+import { forgetWriting, takeWriting } from '../../foundation/writing.ts';
 import { BoxLeftError } from '../../rules/failures.ts';
 import { isNonEmptyText } from '../../rules/values.ts';
 import {
@@ -25,7 +25,7 @@ const POLL_MS = 3000;
 /** Where the access is held that the user gives a job instead of what it asks for. */
 export const accessPlace = (approvalId: string): string => `access of job ${approvalId}`;
 
-/** By approval: its decision is on the way, or has to be made again, on the rules that were sent. */
+/** By approval: its decision is on the way, or the rules that the user has given it, for when it shows again. */
 export type Decisions = ReadonlyMap<string, 'inflight' | PermissionRule[]>;
 
 /** The card that shows stays as it is, with what the user has changed on it. */
@@ -131,17 +131,17 @@ export class JobApprovals {
   }
 
   private async poll(): Promise<void> {
-    const { epoch, generation, decisions } = this;
+    const { epoch, generation, decisions, lastShown } = this;
     const polled = await boxApi()
       .delegatePendingApprovals(this.sessionId)
       .catch(() => null);
     if (this.epoch !== epoch || this.generation !== generation || !Array.isArray(polled)) return;
     const asked = new Set(polled.map(({ id }) => id));
-    for (const [id, decision] of decisions) {
-      if (decision !== 'inflight' && !asked.has(id)) decisions.delete(id);
+    // Another device has decided, or the box is starting and asks again in a moment.
+    if (lastShown && !asked.has(lastShown) && decisions.get(lastShown) !== 'inflight') {
+      const edited = takeWriting<PermissionRule[]>(accessPlace(lastShown));
+      if (edited) decisions.set(lastShown, edited);
     }
-    // Another device has decided.
-    if (this.lastShown && !asked.has(this.lastShown)) forgetWriting(accessPlace(this.lastShown));
     this.show(nextPendingApproval({ current: this.store.getState().approval, polled, decisions }));
   }
 

@@ -7,6 +7,7 @@ import { NO_WRITING } from '../../composer/writing.ts';
 import { startJob } from '../../foundation/start-job.ts';
 import { takeWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
+import { beginAction } from '../../stream/action-errors.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import type { Drafts } from '../send/drafts.ts';
 import { mintMessageId } from '../send/pending-rules.ts';
@@ -61,7 +62,7 @@ export class PlanActions {
   startDelegate = (question: QuestionRequest, feedback: string, model: ModelRef | null): Promise<void> =>
     this.act('delegate', async () => {
       const { stream, transcript, composer } = this.parts;
-      stream.setSendError(null);
+      const tell = beginAction(stream);
       try {
         await startJob({
           prompt: promptToBuild(question, feedback),
@@ -70,7 +71,7 @@ export class PlanActions {
           ...(model && { model: { providerID: model.providerID, modelID: model.modelID } }),
         });
       } catch (error) {
-        stream.setSendError(failureText(error));
+        tell(failureText(error));
       }
     });
 

@@ -12,7 +12,7 @@ import { listOf } from '../../rules/values.ts';
 import { AskCardShell, EnterSign } from './ask-card-shell.tsx';
 import styles from './question-card.module.css';
 import { buildQuestionAnswers, canSubmitQuestion, parseRecommended } from './questions.ts';
-import { type AnswerDraft, answerPlace } from './written-answers.ts';
+import { type AnswerDraft, answerPlace, chosenBefore } from './written-answers.ts';
 
 interface QuestionCardProps {
   request: QuestionRequest;
@@ -38,7 +38,7 @@ function choose({ multiple }: QuestionPrompt, held: ReadonlySet<string>, label: 
 export function QuestionCard({ request, onReply, onReject }: QuestionCardProps) {
   const questions = listOf(request.questions);
   const { value, change: setDraft } = useWriting<AnswerDraft>(answerPlace(request.id), {
-    chosen: questions.map(firstChoice),
+    chosen: chosenBefore.get(request.id) ?? questions.map(firstChoice),
     typed: questions.map(() => ''),
   });
   const { chosen, typed } = value;

@@ -9,6 +9,7 @@ import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { resolveToolOutput } from '../../rules/text.ts';
 import { listOf } from '../../rules/values.ts';
+import { beginAction, type ErrorPlace } from '../../stream/action-errors.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { buildQuestionAnswers } from './questions.ts';
 import {
@@ -25,7 +26,7 @@ export type PermissionReply = 'once' | 'always' | 'reject';
 interface Answering {
   stream: SessionStream;
   /** Where the screen shows its errors, if not in the stream. */
-  errors?: Pick<SessionStream, 'setSendError'> & { fields: Pick<SessionStream['fields'], 'sendError'> };
+  errors?: ErrorPlace;
 }
 
 interface Lists {
@@ -89,14 +90,14 @@ async function answer(
   if (!isEcho) underWay.set(requestId, Date.now());
   card.drop();
   if (isEcho) return false;
-  errors.setSendError(null);
+  const tell = beginAction(errors);
   try {
     await send();
     forgetWriting(answerPlace(requestId));
     return true;
   } catch (error) {
     const message = failureText(error);
-    errors.setSendError(message);
+    tell(message);
     if (isUnanswered(error)) {
       unreplied.set(requestId, lapse);
       card.putBack();

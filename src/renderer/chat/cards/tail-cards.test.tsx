@@ -139,6 +139,15 @@ test.each([
   },
 );
 
+test('what was chosen is chosen still when a box that is starting asks again', async () => {
+  const { user, stream } = open({ questions: form.slice(0, 1) });
+  await user.click(screen.getByLabelText('90 days'));
+  const { questions } = stream.fields;
+  act(() => stream.store.setState({ questions: [] }));
+  act(() => stream.store.setState({ questions }));
+  expect((screen.getByLabelText('90 days') as HTMLInputElement).checked).toBe(true);
+});
+
 test('a card goes with its question, before the next letter', async () => {
   const { user, stream, composer } = open({ questions: form.slice(2) });
   await user.type(screen.getByRole('textbox'), 'On Fri');

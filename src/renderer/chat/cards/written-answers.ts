@@ -24,8 +24,13 @@ const wordsAt = (requestId: string): string => {
   return typeof held === 'string' ? held : (held?.typed ?? []).reduce(appendBelow, '');
 };
 
+/** By request that has gone: what was chosen on its card. A box that is starting may ask again in a moment. */
+export const chosenBefore = ofBox(new Map<string, AnswerDraft['chosen']>());
+
 const takeWords = (requestId: string): string => {
   const words = wordsAt(requestId);
+  const held = writtenAt<AnswerDraft | string>(answerPlace(requestId));
+  if (typeof held === 'object') chosenBefore.set(requestId, held.chosen);
   forgetWriting(answerPlace(requestId));
   return words;
 };

@@ -6,6 +6,7 @@ import { useRead } from '../../foundation/use-read.ts';
 import type { PreviousSession } from '../../header/session-menu.tsx';
 import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
 import { isObj, listOf, textIn } from '../../rules/values.ts';
+import { beginAction } from '../../stream/action-errors.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { creatingRecord } from './handoff.ts';
 import { loadSession } from './records.ts';
@@ -89,13 +90,13 @@ export function usePreviousSessions(
     const label = previous.find(entry => entry.id === id)?.title ?? 'Untitled session';
     const show = (deleted: boolean) =>
       wanted.current === id && setOpened({ from: sessionId, view: { id, label, deleted } });
-    stream.setSendError(null);
+    const tell = beginAction(stream);
     try {
       await boxApi().opencodeMessages(id, { limit: 1 });
       show(false);
     } catch (error) {
       if (saysDeleted(error)) show(true);
-      else stream.setSendError(failureText(error, "Couldn't open the previous session"));
+      else tell(failureText(error, "Couldn't open the previous session"));
     }
   }
 

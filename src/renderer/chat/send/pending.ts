@@ -5,6 +5,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { boxCapability } from '../../foundation/capabilities.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
+import { beginAction } from '../../stream/action-errors.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import type { Drafts } from './drafts.ts';
 import type { PendingMessage } from './pending-rules.ts';
@@ -112,7 +113,11 @@ export class PendingMessages {
     };
   }
 
-  sendNow = (item: PendingMessage): void => void this.setDelivery(item.id, 'steer');
+  /** What the last turn has told is over, as with any other send. */
+  sendNow = (item: PendingMessage): void => {
+    this.parts.stream.setSendError(null);
+    void this.setDelivery(item.id, 'steer');
+  };
 
   wait = (item: PendingMessage): void => void this.setDelivery(item.id, 'queue');
 
@@ -165,10 +170,10 @@ export class PendingMessages {
     const { stream } = this.parts;
     if (!boxCapability('chat-cards-1') || this.store.getState().busyIds.has(id)) return true;
     this.store.setState(({ busyIds }) => ({ busyIds: new Set(busyIds).add(id) }));
-    stream.setSendError(null);
+    const tell = beginAction(stream);
     try {
       const { outcome, error, notice } = await ask();
-      if (error) stream.setSendError(error);
+      if (error) tell(error);
       if (notice) useStore.getState().setSystemNotice(notice);
       if (outcome !== wanted.outcome) void stream.refreshInbox();
       return true;

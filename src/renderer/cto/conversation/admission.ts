@@ -9,6 +9,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { createChange } from '../../foundation/change.ts';
 import { failureText, isAuthError, messageOf } from '../../rules/failures.ts';
 import type { SessionModelChoice } from '../../rules/models.ts';
+import { beginAction } from '../../stream/action-errors.ts';
 import { queueIn } from '../answers.ts';
 import { isFinished, type OwnSends, summarizeQueue } from './queue.ts';
 
@@ -163,7 +164,7 @@ export class Admission {
     const target = active ?? waiting[0];
     if (!target || this.isInterrupting) return;
     this.isInterrupting = true;
-    this.setSendError(null);
+    const tell = beginAction(this);
     this.stopped.add(target.id);
     try {
       const reply = await boxApi().ctoConversationInterrupt({ id: target.id });
@@ -176,7 +177,7 @@ export class Admission {
       clearTimeout(this.ackTimer);
       this.ackTimer = setTimeout(() => this.store.setState({ interruptAck: null }), ACK_SHOWN_MS);
     } catch (error) {
-      if (!this.isForgotten) this.setSendError(failureText(error));
+      if (!this.isForgotten) tell(failureText(error));
     }
     this.isInterrupting = false;
     this.queueChange.notify();
