@@ -118,7 +118,7 @@ test('a quote goes to a copy that the box’s list still lacks', async () => {
   const { box, page } = client;
   const listing = vi.spyOn(box.core, 'projectsChanged').mockReturnValue();
   await row('Newsletter for March').click();
-  await page.locator('p').filter({ visible: true }).first().click({ clickCount: 3 });
+  await page.getByText('The draft lies in').click({ clickCount: 3 });
   await page.getByRole('button', { name: 'Quote in new session' }).click();
   await row(/^fork-/)
     .and(page.locator('[aria-selected=true]'))

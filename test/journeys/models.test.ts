@@ -99,9 +99,16 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   ]);
 
   await button(/Opus 4.7\s*auto/).click();
+  const found = box.hold('summary-model:search');
   await page.getByLabel('Search summary models').fill('sonnet');
+  const chooseLast = async () => {
+    for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  };
+  // So far there is only "None".
+  await chooseLast();
+  found.end();
   await page.getByRole('option', { name: /Sonnet/ }).waitFor();
-  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await chooseLast();
   await shown('Summary model set to Claude Sonnet 4.6.');
   await expectAccessible(page);
 });

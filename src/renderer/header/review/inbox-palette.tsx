@@ -1,6 +1,6 @@
 /** The work inbox: issues, reviews and red checks that wait for the user. */
 import { CornerDownLeft } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import type { ForgeInboxItem } from '../../../shared/forge.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
 import { nowMs } from '../../foundation/clock.ts';
@@ -54,8 +54,12 @@ export function InboxPalette({ onClose }: { onClose: () => void }) {
     await (what === 'start' ? createSessionFromItem(item, canName) : delegateInBackground(item));
     onClose();
   });
+  /** What the last Enter was for: it may wait for the list. */
+  const entered = useRef<'start' | 'delegate'>('start');
   const delegateByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !event.altKey || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    entered.current = event.altKey ? 'delegate' : 'start';
+    if (!event.altKey || loading) return;
     event.preventDefault();
     event.stopPropagation();
     void run('delegate');
@@ -75,10 +79,12 @@ export function InboxPalette({ onClose }: { onClose: () => void }) {
             setSel(0);
           }}
           itemCount={rows.length}
+          // An Enter without words can't mean an item that nobody has seen yet.
+          isOutdated={loading && filter.trim() !== ''}
           sel={sel}
           setSel={setSel}
           onPick={() => {
-            void run('start');
+            void run(entered.current);
             return false;
           }}
           onClose={onClose}

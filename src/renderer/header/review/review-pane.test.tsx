@@ -11,8 +11,11 @@ const pane = (number: number) => (
   <ReviewPane target={{ repoKey: `acme/${repositories}`, number }} sessionId="s" />
 );
 
+const FIRST = diffFile('first.ts', 1, ['+one', '+two']);
+const LARGE = { path: 'lock.json', added: 3000, removed: 4, truncated: true, rowCount: 3005, rows: [] };
+
 const APPROVED: ForgeDiffResult = {
-  files: [diffFile('first.ts', 1, ['+one', '+two'])],
+  files: [FIRST, LARGE],
   threads: [{ id: 't', resolved: false, comments: [{ author: 'priya', body: 'Why?' }] }],
   draft: { comments: [{ id: 'c', body: 'Fine.' }], verdict: 'approved', headSha: 'a', stale: false },
 };
@@ -93,7 +96,10 @@ test.each([
   expect(fields().map(({ value }) => value)).toEqual(words);
 });
 
-test('what was pushed while the last look was on its way is not approved', async () => {
+test.each([
+  ['a line', [diffFile('first.ts', 1, ['+one', '+three']), LARGE]],
+  ['the figures of a file that is too large to show', [FIRST, { ...LARGE, added: 2900, removed: 104 }]],
+])('%s that changed while the last look was on its way is not approved', async (_, files) => {
   repositories += 1;
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -104,7 +110,7 @@ test('what was pushed while the last look was on its way is not approved', async
   await screen.findByText('first.ts');
   forgeDiff.mockImplementationOnce(async () => {
     vi.setSystemTime(Date.now() + 5000);
-    reply = { ...APPROVED, files: [diffFile('first.ts', 1, ['+one', '+three'])] };
+    reply = { ...APPROVED, files };
     return APPROVED;
   });
   fireEvent.click(screen.getByText('Submit'));

@@ -11,7 +11,7 @@ import type {
   ReviewThread,
 } from '../../../shared/forge.ts';
 import { isEqual } from '../../rules/keep-same.ts';
-import { isObj, listOf, recordsIn, strOrNull, textIn } from '../../rules/values.ts';
+import { isObj, listOf, numOrNull, recordsIn, strOrNull, textIn } from '../../rules/values.ts';
 
 export const REVIEW_VERDICTS = [
   { value: 'approved', label: 'Approve' },
@@ -156,7 +156,7 @@ export function anchorOfLine(files: readonly DiffFile[], spot: CommentedLine): L
 const shownIn = (file: DiffFile | undefined) =>
   file && [
     file.truncated,
-    file.rowCount,
+    ...[file.rowCount, file.added, file.removed].map(numOrNull),
     file.rows.map(row => [row?.kind, row?.text, row?.oldLine, row?.newLine]),
   ];
 

@@ -163,6 +163,8 @@ function Menu({ status, anchorRef, onChoose, onClose }: MenuProps) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step && event.key !== 'Enter') return;
     event.preventDefault();
+    // Until the models are there, "None" is all that the keys could reach.
+    if (found.loading) return;
     if (step) setHighlight(moveMenuHighlight(highlight, step, options.length));
     else if (highlighted !== undefined) onChoose(highlighted);
   };
