@@ -98,7 +98,7 @@ export class Requests {
   settled: Promise<unknown> = Promise.resolve();
   private readonly offers = new Map<string, PageFile>();
   /** Servers that the host is calling through this window, once for each request. */
-  private readonly guests: string[] = [];
+  private readonly admitted: string[] = [];
   /** The server, if it has shown that it lets the page upload without our help. */
   private takesUploads: string | null = null;
   private readonly underWay: UnderWay;
@@ -135,11 +135,11 @@ export class Requests {
 
   /** Lets the window call another server until `request` has settled. */
   async admitting<Result>(server: string, request: () => Promise<Result>): Promise<Result> {
-    this.guests.push(server);
+    this.admitted.push(server);
     try {
       return await request();
     } finally {
-      this.guests.splice(this.guests.indexOf(server), 1);
+      this.admitted.splice(this.admitted.indexOf(server), 1);
     }
   }
 
@@ -178,11 +178,11 @@ export class Requests {
     const { requestId, request, frameId, resourceType } = paused;
     const address = externalUrlOrNull(pathname.slice(LED_ON.length) + search);
     const target = address === null ? null : new URL(address);
-    const isGuest = target !== null && this.guests.includes(target.origin);
+    const isAdmitted = target !== null && this.admitted.includes(target.origin);
     const isAsked = frameId === this.top.frameId && /^(Fetch|XHR)$/.test(resourceType);
-    if (!target || !isAsked || !(isGuest || target.origin === this.site.server)) {
+    if (!target || !isAsked || !(isAdmitted || target.origin === this.site.server)) {
       this.session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-    } else if (isGuest || !isWhole(request)) {
+    } else if (isAdmitted || !isWhole(request)) {
       this.session.tell('Fetch.continueRequest', { requestId, url: target.href });
     } else {
       const reads = onlyReads(request.method, target.pathname);

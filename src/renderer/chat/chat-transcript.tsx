@@ -80,7 +80,7 @@ export const ChatTranscript = memo(function ChatTranscript({
           <PinnedHandoffs parts={parts} records={handoffs} />
           {report}
           {MAY.answer[kind] && <QuestionCards parts={parts} />}
-          {MAY.decidePlan[kind] && <PlanQuestion parts={parts} drafts={sender.drafts} />}
+          {MAY.decidePlan[kind] && <PlanQuestion parts={parts} writing={sender.writing} />}
         </Transcript>
       </ExplorerOwnerContext>
       <div className={styles.float}>

@@ -6,8 +6,8 @@ import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import { onPageEvent, usePageEvent } from '../foundation/page-events.ts';
 import { useStore } from '../foundation/store/store.ts';
 import type { ChatParts } from './chat-parts.ts';
-import { dismissFailure } from './send/drafts.ts';
 import type { Sender } from './send/send.ts';
+import { dismissFailure } from './send/sent-writing.ts';
 
 /** Sent once: torn down before it was sent, the prompt is there for the next panel. */
 export function useAutoSubmit(sessionId: string, composer: ComposerController, { submit }: Sender): void {

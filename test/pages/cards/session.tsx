@@ -38,7 +38,7 @@ export function Session({ sessionId, place, cwd }: SessionProps) {
     <section className={styles.session}>
       <div className={styles.tail}>
         <QuestionCards parts={parts} />
-        <PlanQuestion parts={parts} drafts={sender.drafts} />
+        <PlanQuestion parts={parts} writing={sender.writing} />
       </div>
       <ChatCards parts={parts} sender={sender} isActive kind="window" progress={null} pending={null} />
       <Composer

@@ -9,9 +9,9 @@ import { takeWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText } from '../../rules/failures.ts';
 import { beginAction } from '../../stream/action-errors.ts';
 import type { ChatParts } from '../chat-parts.ts';
-import type { Drafts } from '../send/drafts.ts';
 import { mintMessageId } from '../send/pending-rules.ts';
 import { lacksPlanAgent, PLAN_AGENT_UNKNOWN, traceOfPrompt } from '../send/prompt.ts';
+import type { SentWriting } from '../send/sent-writing.ts';
 import { makeQuestionReplyHandler } from './replies.ts';
 import { answerPlace } from './written-answers.ts';
 
@@ -34,7 +34,7 @@ export class PlanActions {
 
   constructor(
     private readonly parts: ChatParts,
-    private readonly drafts: Pick<Drafts, 'giveBack' | 'recover'>,
+    private readonly writing: Pick<SentWriting, 'giveBack' | 'recover'>,
   ) {
     this.reply = makeQuestionReplyHandler(parts);
   }
@@ -53,7 +53,7 @@ export class PlanActions {
       if (!isAnswered || !feedback.trim()) return;
       const { composer } = this.parts;
       if (lacksPlanAgent(composer))
-        return this.drafts.giveBack({ ...NO_WRITING, input: feedback }, PLAN_AGENT_UNKNOWN);
+        return this.writing.giveBack({ ...NO_WRITING, input: feedback }, PLAN_AGENT_UNKNOWN);
       const { available, on, agent } = composer.plan;
       await this.prompt(feedback.trim(), {}, undefined, available && on ? agent : undefined);
     });
@@ -95,7 +95,7 @@ export class PlanActions {
       // The user may have written on. A session that was left meanwhile has taken the words to its composer.
       const held = takeWriting<string>(place);
       const input = isWritten && held === undefined ? '' : textOf(held ?? feedback);
-      if (input) this.drafts.giveBack({ ...NO_WRITING, input }, LAPSED);
+      if (input) this.writing.giveBack({ ...NO_WRITING, input }, LAPSED);
     });
   }
 
@@ -113,7 +113,7 @@ export class PlanActions {
       await sendPrompt({ sessionId, text, model, agent, messageID, ...options });
     } catch (error) {
       const row = { id: messageID, text, delivery: 'steer', attachmentCount: 0 } as const;
-      this.drafts.recover({ ...NO_WRITING, input: text }, error, traceOfPrompt(messageID), row);
+      this.writing.recover({ ...NO_WRITING, input: text }, error, traceOfPrompt(messageID), row);
     }
   }
 }

@@ -9,7 +9,7 @@ import type { PlanProposal, QuestionPrompt, QuestionRequest } from '../../../sha
 import { delegateModelKey } from '../../foundation/preferences.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isWindowHeld } from '../../foundation/unsent.ts';
-import { Drafts } from '../send/drafts.ts';
+import { SentWriting } from '../send/sent-writing.ts';
 import { PlanQuestion, QuestionCards } from './tail-cards.tsx';
 import { leaveWords } from './written-answers.ts';
 
@@ -47,7 +47,7 @@ function open(more: Partial<QuestionRequest>, members: InstalledApi = {}) {
   render(
     <>
       <QuestionCards parts={parts} />
-      <PlanQuestion parts={parts} drafts={new Drafts(parts)} />
+      <PlanQuestion parts={parts} writing={new SentWriting(parts)} />
     </>,
   );
   return { ...parts, reply, prompt, user: userEvent.setup() };

@@ -12,7 +12,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { useModelsPicker } from '../../models/picker-view.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { HandoffTailCards } from '../handoff/late-views.ts';
-import type { Drafts } from '../send/drafts.ts';
+import type { SentWriting } from '../send/sent-writing.ts';
 import { CardArea } from './card-area.tsx';
 import { PlanActions } from './plan-actions.ts';
 import { DELEGATE_CAP, PlanCard } from './plan-card.tsx';
@@ -63,13 +63,13 @@ export function QuestionCards({ parts: { stream, composer } }: TailCardsProps) {
 }
 
 interface PlanQuestionProps extends TailCardsProps {
-  drafts: Pick<Drafts, 'giveBack' | 'recover'>;
+  writing: Pick<SentWriting, 'giveBack' | 'recover'>;
 }
 
 /** One plan at a time. */
-export function PlanQuestion({ parts, drafts }: PlanQuestionProps) {
+export function PlanQuestion({ parts, writing }: PlanQuestionProps) {
   const question = useStoreOf(parts.stream.store, ({ questions }) => questions.find(({ plan }) => plan));
-  const actions = useMemo(() => new PlanActions(parts, drafts), [parts, drafts]);
+  const actions = useMemo(() => new PlanActions(parts, writing), [parts, writing]);
   return (
     question && (
       <CardArea key={question.id} inputRef={parts.composer.inputRef}>

@@ -11,17 +11,17 @@ import { failureText } from '../../rules/failures.ts';
 import { splitSendableAttachments } from '../../rules/models.ts';
 import type { LiveFields } from '../../stream/live-fields.ts';
 import type { ChatParts } from '../chat-parts.ts';
-import { type Drafts, NOT_SENT } from './drafts.ts';
 import { LOCAL_PREFIX, type PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import { type PromptPlan, planPrompt, rememberPrompt, traceOf, unsupportedMediaText } from './prompt.ts';
+import { NOT_SENT, type SentWriting } from './sent-writing.ts';
 import { holdUp, untilTaken } from './unanswered.ts';
 
 interface BusyPrompt {
   /** With the paths of attached files. */
   text: string;
   /** What the composer held. */
-  draft: string;
+  written: string;
   submitAttachments: ComposerAttachment[];
   delivery?: Delivery;
 }
@@ -42,7 +42,7 @@ export class BusySends {
 
   constructor(
     private readonly parts: ChatParts,
-    private readonly drafts: Drafts,
+    private readonly writing: SentWriting,
     private readonly pending: PendingMessages,
   ) {}
 
@@ -52,24 +52,24 @@ export class BusySends {
   }
 
   /** Never fails: what goes wrong shows, and the text is in the composer again. */
-  async sendWhileBusy({ text, draft, submitAttachments, delivery = 'steer' }: BusyPrompt): Promise<void> {
+  async sendWhileBusy({ text, written, submitAttachments, delivery = 'steer' }: BusyPrompt): Promise<void> {
     const { composer, stream } = this.parts;
     const { commands } = composer.fields;
     const plan = planPrompt(text, commands);
     if (plan.kind === 'builtin') {
-      return this.drafts.report(`Stop the agent or wait for it to finish before /${plan.name}`);
+      return this.writing.report(`Stop the agent or wait for it to finish before /${plan.name}`);
     }
     const { sent, media } = splitSendableAttachments(submitAttachments);
     const { activeModel, currentModelName } = composer.model;
     const refusal = unsupportedMediaText(activeModel, currentModelName, media);
-    if (refusal) return this.drafts.report(refusal);
+    if (refusal) return this.writing.report(refusal);
     const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
     const id = mintMessageId();
     // The box may have yet to tell which commands there are.
     const mayBeCommand = plan.kind === 'command' || (!commands && splitSlashText(text) !== null);
     const rowId = mayBeCommand ? LOCAL_PREFIX + id : id;
     this.pending.add({ id: rowId, text, delivery, attachmentCount: media.length });
-    const taken = this.drafts.take(draft, sent);
+    const taken = this.writing.take(written, sent);
     stream.setSendError(null);
     rememberPrompt(composer, text);
 
@@ -87,7 +87,7 @@ export class BusySends {
     if (!dismissal.ok) {
       this.pending.drop(message.rowId);
       const reason = dismissal.error || "Couldn't dismiss the pending question";
-      return this.drafts.giveBack(taken, failureText(reason, NOT_SENT));
+      return this.writing.giveBack(taken, failureText(reason, NOT_SENT));
     }
     await holdUp(this.parts.composer.knowCommands(message.text));
     await holdUp(holdWindow(this.deliver(message, taken)));
@@ -104,7 +104,7 @@ export class BusySends {
       void stream.refreshInbox();
     } catch (error) {
       this.pending.drop(rowId);
-      this.drafts.recover(taken, error, trace, { id, text, delivery, attachmentCount: media.length });
+      this.writing.recover(taken, error, trace, { id, text, delivery, attachmentCount: media.length });
     }
   }
 

@@ -1,4 +1,4 @@
-/** Messages that wait for a busy agent: how they are called, what their card says, and what becomes of the draft. */
+/** Messages that wait for a busy agent: how they are called, what their card says, and what becomes of the writing. */
 import type { InboxItem } from '../../../shared/chat.ts';
 import { countOf } from '../../rules/format.ts';
 
@@ -30,4 +30,4 @@ export const showStoppedFooter = (
 ): boolean => !running && items.some(isQueued);
 
 /** Only what was sent leaves the composer, not what the user has written since. */
-export const shouldClearDraft = (draft: string | null, input: string): boolean => draft === input;
+export const shouldClearDraft = (sent: string | null, input: string): boolean => sent === input;

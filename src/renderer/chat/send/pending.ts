@@ -7,9 +7,9 @@ import { useStore } from '../../foundation/store/store.ts';
 import { failureText } from '../../rules/failures.ts';
 import { beginAction } from '../../stream/action-errors.ts';
 import type { ChatParts } from '../chat-parts.ts';
-import type { Drafts } from './drafts.ts';
 import type { PendingMessage } from './pending-rules.ts';
 import { traceOfPrompt } from './prompt.ts';
+import type { SentWriting } from './sent-writing.ts';
 import { searchBox } from './unanswered.ts';
 
 /** Once sent, a message shows this long, in case the box is slow to list it. */
@@ -70,7 +70,7 @@ export class PendingMessages {
 
   constructor(
     private readonly parts: ChatParts,
-    private readonly drafts: Drafts,
+    private readonly writing: SentWriting,
   ) {}
 
   start(): () => void {
@@ -140,7 +140,7 @@ export class PendingMessages {
         id: item.id,
         restore,
       });
-      if (reply.outcome === 'cancelled') this.drafts.takeBack(item.id, reply.restoreText);
+      if (reply.outcome === 'cancelled') this.writing.takeBack(item.id, reply.restoreText);
       if (reply.restoreText) composer.focusInput();
       return reply;
     };
@@ -152,7 +152,7 @@ export class PendingMessages {
     if (isAnswered || !restore) return;
     // It was cancelled after all, unless it still waits or the agent has taken it.
     searchBox(transcript.sessionId, traceOfPrompt(item.id), null, verdict => {
-      if (verdict !== 'arrived') this.drafts.takeBack(item.id, item.text);
+      if (verdict !== 'arrived') this.writing.takeBack(item.id, item.text);
     });
   }
 
@@ -178,7 +178,7 @@ export class PendingMessages {
       if (outcome !== wanted.outcome) void stream.refreshInbox();
       return true;
     } catch (error) {
-      this.drafts.complain(failureText(error, wanted.failure), () =>
+      this.writing.complain(failureText(error, wanted.failure), () =>
         wanted.isDone(stream.fields.inboxItems.find(item => item.id === id)),
       );
       return false;

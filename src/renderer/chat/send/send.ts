@@ -20,7 +20,6 @@ import { hasSuccessor } from '../succession.ts';
 import { activeTodosOf } from '../todos.ts';
 import { AutoRouting, NoHealthyModel } from './auto-route.ts';
 import { BusySends } from './busy-send.ts';
-import { Drafts } from './drafts.ts';
 import { PendingMessages } from './pending.ts';
 import { mintMessageId } from './pending-rules.ts';
 import {
@@ -34,6 +33,7 @@ import {
   traceOfPrompt,
   unsupportedMediaText,
 } from './prompt.ts';
+import { SentWriting } from './sent-writing.ts';
 import { holdUp, untilTaken } from './unanswered.ts';
 
 interface SendFields {
@@ -70,7 +70,7 @@ export class Sender {
   readonly pending: PendingMessages;
   /** Tells that something of the user's own appears at the transcript's end: a prompt, or a handoff. */
   readonly ownRow = createChange();
-  readonly drafts: Drafts;
+  readonly writing: SentWriting;
   private readonly busy: BusySends;
   private readonly routing: AutoRouting;
   /** Keeps back a prompt that hasn't gone out yet. */
@@ -78,14 +78,14 @@ export class Sender {
 
   constructor(private readonly parts: ChatParts) {
     this.actions = new SessionActions(parts, this.ownRow.notify);
-    this.drafts = new Drafts(parts);
-    this.pending = new PendingMessages(parts, this.drafts);
-    this.busy = new BusySends(parts, this.drafts, this.pending);
+    this.writing = new SentWriting(parts);
+    this.pending = new PendingMessages(parts, this.writing);
+    this.busy = new BusySends(parts, this.writing, this.pending);
     this.routing = new AutoRouting(parts, ecoLevel => this.store.setState({ ecoLevel }));
   }
 
   start(): () => void {
-    const stops = [this.drafts.start(), this.pending.start(), this.routing.start()];
+    const stops = [this.writing.start(), this.pending.start(), this.routing.start()];
     return () => {
       for (const stop of stops) stop();
     };
@@ -102,33 +102,33 @@ export class Sender {
     const { composer, stream, transcript } = this.parts;
     const { input, slash, background, commands, attachments } = composer.fields;
     const submitAttachments = attached ?? attachments;
-    if (isMissing(transcript.sessionId)) return this.drafts.report(NOT_OPEN);
+    if (isMissing(transcript.sessionId)) return this.writing.report(NOT_OPEN);
     if (submitAttachments.some(({ status }) => status === 'uploading')) {
-      return this.drafts.report('Wait for attachments to finish uploading.');
+      return this.writing.report('Wait for attachments to finish uploading.');
     }
     const text = promptText(typed ?? input, submitAttachments);
     if (!text) return;
 
-    const draft = typed ?? input;
+    const written = typed ?? input;
     const plan = planPrompt(text, commands);
     const isForBackground =
       typed === undefined && backgroundRequested(slash, background) && plan.kind === 'command';
     if (stream.fields.running && !isForBackground) {
-      return holdWindow(this.busy.sendWhileBusy({ text, draft, submitAttachments, delivery }));
+      return holdWindow(this.busy.sendWhileBusy({ text, written, submitAttachments, delivery }));
     }
-    if (plan.kind === 'builtin') return this.runBuiltin(plan, text, draft);
+    if (plan.kind === 'builtin') return this.runBuiltin(plan, text, written);
 
     const { sent, media } = splitSendableAttachments(submitAttachments);
     const { activeModel, currentModelName } = composer.model;
     const refusal = lacksPlanAgent(composer)
       ? PLAN_AGENT_UNKNOWN
       : unsupportedMediaText(activeModel, currentModelName, media);
-    if (refusal) return this.drafts.report(refusal);
+    if (refusal) return this.writing.report(refusal);
     const { available, on, agent } = composer.plan;
     const prompt: Prompt = { text, plan, media, agent: available && on ? agent : undefined };
     return isForBackground
-      ? this.runInBackground(prompt, draft, sent)
-      : holdWindow(this.sendIdle(prompt, draft, sent));
+      ? this.runInBackground(prompt, written, sent)
+      : holdWindow(this.sendIdle(prompt, written, sent));
   };
 
   abort = async (): Promise<void> => {
@@ -138,7 +138,7 @@ export class Sender {
       await boxApi().opencodeAbort(transcript.sessionId);
     } catch (error) {
       const message = failureText(error, "Couldn't stop the agent");
-      this.drafts.complain(message, () => !stream.fields.running);
+      this.writing.complain(message, () => !stream.fields.running);
     }
     const dismissal = await stream.rejectQuestions(stream.ownQuestions);
     if (!dismissal.ok) console.warn('[abort] pending question cleanup failed:', dismissal.error);
@@ -166,17 +166,17 @@ export class Sender {
     const { composer, transcript } = this.parts;
     rememberPrompt(composer, text);
     const wasTyped = input === composer.fields.input;
-    const taken = this.drafts.take(input, []);
+    const taken = this.writing.take(input, []);
     const error = await this.actions.run(name, args);
     // Above other words it would make them its arguments, which nobody reads.
     const isWanted = wasTyped && !composer.writing.getState().input && !hasSuccessor(transcript.sessionId);
-    if (error && isWanted) this.drafts.giveBack(taken, error);
+    if (error && isWanted) this.writing.giveBack(taken, error);
   }
 
   /** It runs in a session of its own: this one shows no more of it than its card and its result. */
   private async runInBackground(
     { text, plan, media, agent }: Prompt,
-    draft: string,
+    written: string,
     sent: ComposerAttachment[],
   ) {
     if (plan.kind !== 'command' || this.store.getState().sendBusy) return;
@@ -194,15 +194,15 @@ export class Sender {
         attachments: media,
         background: true,
       });
-      this.drafts.take(draft, sent);
+      this.writing.take(written, sent);
     } catch (error) {
-      this.drafts.report(isUnanswered(error) ? MAY_HAVE_STARTED : failureText(error));
+      this.writing.report(isUnanswered(error) ? MAY_HAVE_STARTED : failureText(error));
     } finally {
       this.store.setState({ sendBusy: false });
     }
   }
 
-  private async sendIdle(prompt: Prompt, draft: string, sent: ComposerAttachment[]): Promise<void> {
+  private async sendIdle(prompt: Prompt, written: string, sent: ComposerAttachment[]): Promise<void> {
     const { composer, stream, transcript } = this.parts;
     const { sessionId } = transcript;
     const { text, media, agent } = prompt;
@@ -211,7 +211,7 @@ export class Sender {
     let trace = traceOfPrompt(id);
     const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
     rememberPrompt(composer, text);
-    const taken = this.drafts.take(draft, sent);
+    const taken = this.writing.take(written, sent);
     stream.setSendError(null);
     void stream.refreshBranch(composer.config.cwd);
     const todos = activeTodosOf(stream.fields, transcript.messages);
@@ -245,13 +245,13 @@ export class Sender {
     } catch (error) {
       transcript.setMessages(held => held.filter(message => message !== row));
       endSend(trace(transcript.messages ?? [], stream.fields.inboxItems));
-      if (error instanceof Stopped) return this.drafts.giveBack(taken, null);
+      if (error instanceof Stopped) return this.writing.giveBack(taken, null);
       if (error instanceof NoHealthyModel) {
         const { message, providerIDs } = error;
         this.store.setState({ healthReset: { message, providerIDs } });
-        return this.drafts.giveBack(taken, message);
+        return this.writing.giveBack(taken, message);
       }
-      this.drafts.recover(taken, error, trace, {
+      this.writing.recover(taken, error, trace, {
         id,
         text,
         delivery: 'steer',

@@ -40,7 +40,7 @@ function show(sessionId: string): void {
   if (owner) setActive(owner);
 }
 
-export class Drafts {
+export class SentWriting {
   /** The texts that have come back since the last send, in their order. */
   private returned: readonly string[] = [];
   /** What is to be done once the session shows a certain thing. */
@@ -79,13 +79,16 @@ export class Drafts {
   }
 
   /** Above what the field holds, but below what came back before it. */
-  giveBack(draft: Writing, error: string | null): void {
+  giveBack(writing: Writing, error: string | null): void {
     const { composer } = this.parts;
     composer.leaveHistory();
     composer.changeWriting(held => {
       const rest = textBelow(this.returned, held.input);
-      this.returned = [...(rest === null ? [] : this.returned), draft.input];
-      return joinWritings({ ...draft, input: joined(this.returned) }, { ...held, input: rest ?? held.input });
+      this.returned = [...(rest === null ? [] : this.returned), writing.input];
+      return joinWritings(
+        { ...writing, input: joined(this.returned) },
+        { ...held, input: rest ?? held.input },
+      );
     });
     if (error) this.report(error);
   }
@@ -97,14 +100,14 @@ export class Drafts {
     if (input) this.giveBack({ ...NO_WRITING, input }, null);
   }
 
-  /** The call that carried the draft has failed. `row` stands for it while nobody knows whether it has arrived. */
-  recover(draft: Writing, error: unknown, trace: Trace, row: PendingMessage): void {
+  /** The call that carried the writing has failed. `row` stands for it while nobody knows whether it has arrived. */
+  recover(writing: Writing, error: unknown, trace: Trace, row: PendingMessage): void {
     const { stream, transcript } = this.parts;
     const hasArrived = () =>
       this.takenBack.has(row.id) || trace(transcript.messages ?? [], stream.fields.inboxItems);
     if (hasArrived()) return;
     if (!isUnanswered(error)) {
-      this.giveBack(draft, failureText(error, NOT_SENT));
+      this.giveBack(writing, failureText(error, NOT_SENT));
       return;
     }
     this.searches += 1;
@@ -113,9 +116,9 @@ export class Drafts {
       this.searches -= 1;
       if (this.searches === 0) this.withdraw(MAY_HAVE_ARRIVED);
       if (verdict === 'arrived' || hasArrived()) return transcript.scheduleRefetch();
-      this.giveBack(draft, null);
+      this.giveBack(writing, null);
       this.complain(VERDICT_TEXT[verdict], hasArrived);
-      this.watches.add({ isSo: hasArrived, act: () => this.takeOut(draft) });
+      this.watches.add({ isSo: hasArrived, act: () => this.takeOut(writing) });
     });
     this.watches.add({ isSo: hasArrived, act: found });
   }
