@@ -1,10 +1,9 @@
 /** Who clicks in the middle of a text goes on in it, and a key that writes nothing goes on from what was clicked. */
 import { afterEach, expect, test } from 'vitest';
-import { addProject } from '../box/fixtures.ts';
-import { onTheForge } from '../box/forge-fixture.ts';
 import { bash } from '../box/script.ts';
 import { desksOf } from '../support/desks.ts';
-import { promptField, startPaired } from '../support/paired.ts';
+import { promptField, type startPaired } from '../support/paired.ts';
+import { openChat, startChats } from '../support/three-chats.ts';
 
 let client: Awaited<ReturnType<typeof startPaired>>;
 afterEach(() => client?.stop());
@@ -18,16 +17,12 @@ const sent = () =>
     .map(({ args }) => (args[0] as { text: string }).text);
 
 async function start() {
-  client = await startPaired(agents => {
-    addProject(agents, 'infra', 'main', ['Billing', 'Newsletter', 'Key rotation']);
-    onTheForge(agents.core);
-  });
+  client = await startChats();
   return client;
 }
 
 async function open(name: string) {
-  await client.page.getByRole('treeitem', { name }).first().click();
-  await client.page.getByTitle(`infra / ${name}`).filter({ visible: true }).waitFor();
+  await openChat(client.page, name);
   await expect.poll(() => field().evaluate(input => input === document.activeElement)).toBe(true);
 }
 
