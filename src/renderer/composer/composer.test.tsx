@@ -127,6 +127,24 @@ test('quick letters cause one file search, and a late answer to an older one is 
   expect(screen.getAllByRole('option').map(row => row.textContent)).toEqual(['@routes.ts']);
 });
 
+test.each([
+  [['src/api.ts'], 'see @src/api.ts ', 0],
+  [[], 'see @src/api', 1],
+])('an Enter waits for the files that answer its letters: %j', async (found, text, sent) => {
+  let answer = (_: string[]) => {};
+  const opencodeFindFiles = vi.fn(async () => ['errors.svg']);
+  begin({ opencodeFindFiles });
+  const user = userEvent.setup({ delay: null });
+  await user.type(field(), 'see @s');
+  await screen.findByRole('option');
+  opencodeFindFiles.mockReturnValue(new Promise(resolve => (answer = resolve)));
+  await user.type(field(), 'rc/api{Enter}');
+  await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledTimes(2));
+  expect([field().value, submit.mock.calls.length]).toEqual(['see @src/api', 0]);
+  await act(async () => answer(found));
+  expect([field().value, submit.mock.calls.length]).toEqual([text, sent]);
+});
+
 test('history gives the half-written text back, whatever arrives meanwhile', async () => {
   const written: Message = {
     info: { id: 'm1', sessionID: 's', role: 'user' },

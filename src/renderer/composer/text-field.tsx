@@ -1,5 +1,5 @@
 /** The field itself. It owns its letters: React draws nothing of them, and other writers are copied into it. */
-import { type KeyboardEvent, useLayoutEffect } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
 import { caretRowInfo } from './caret-rows.ts';
 import { type ComposerController, useComposerFields } from './controller.ts';
@@ -7,7 +7,7 @@ import { type ComposerKeyAction, composerKeyAction } from './keys.ts';
 import type { Sending } from './send-buttons.tsx';
 import { SlashHighlight } from './slash.tsx';
 import styles from './text-field.module.css';
-import { isTypeaheadExactMatch } from './typeahead.ts';
+import { isTypeaheadExactMatch, type TypeaheadState } from './typeahead.ts';
 import { typeaheadRowId } from './typeahead-popup.tsx';
 
 interface TextFieldProps extends Pick<Sending, 'running' | 'submit' | 'onSubmitAfterTurn' | 'abort'> {
@@ -40,13 +40,25 @@ export function TextField(props: TextFieldProps) {
     return composer.store.subscribe(copy);
   }, [composer]);
 
+  /** A key waits here for the files that answer its letters, and not for those of earlier ones. The next one doesn't. */
+  const awaited = useRef<TypeaheadState>(null);
   const onKeyDown = (event: KeyboardEvent) => {
     // The field of a chat that has just been left keeps the focus until the next frame.
     if (event.currentTarget.closest('[hidden]')) return;
-    const action = actionFor(event.nativeEvent, props);
+    const { nativeEvent } = event;
+    const action = actionFor(nativeEvent, props);
     if (!action) return;
     event.preventDefault();
-    ACTIONS[action](props);
+    const { typeahead, searching } = composer.fields;
+    const isEarly = typeahead?.mode === 'file' && searching && ENDS_WORD.includes(action);
+    if (!isEarly || awaited.current === typeahead) return ACTIONS[action](props);
+    awaited.current = typeahead;
+    const stop = composer.store.subscribe(now => {
+      if (now.typeahead === typeahead && now.searching) return;
+      stop();
+      const late = now.typeahead === typeahead && actionFor(nativeEvent, props);
+      if (late) ACTIONS[late](props);
+    });
   };
 
   return (
@@ -89,6 +101,8 @@ function actionFor(
     caretRows: () => caretRowInfo(composer.inputRef.current),
   });
 }
+
+const ENDS_WORD: readonly ComposerKeyAction[] = ['apply-row', 'submit', 'submit-after-turn'];
 
 const ACTIONS: Record<ComposerKeyAction, (props: TextFieldProps) => void> = {
   'toggle-plan': ({ composer }) => composer.togglePlan(),
