@@ -176,6 +176,17 @@ test('answers get lost, and the accounts card still says what the box holds', as
   await see('All conversations now use Priya');
   await see('in use', region('Priya'));
 
+  lose('models:set-price');
+  await page.getByRole('button', { name: /No prices/ }).click();
+  await button('Set prices').first().click();
+  for (const rate of ['Input', 'Output', 'Cache read'])
+    await page.getByLabel(rate, { exact: true }).fill('0.4');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Input', { exact: true }).waitFor({ state: 'detached' });
+  // Closing the window asks about nothing.
+  const closes = () => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  await expect.poll(closes).toBe(true);
+
   // Two windows: what the other one has ticked stays ticked, and what it has removed isn't made anew.
   lose('opencode:set-providers');
   const lab = region('Lab server');

@@ -3,6 +3,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { PtySpawn } from '../../src/shared/box-calls.ts';
 import { workday } from '../box/fixtures.ts';
 import { expectAccessible } from '../support/axe.ts';
 import { promptField, startPaired } from '../support/paired.ts';
@@ -292,19 +293,37 @@ test('a refused start is tried again with Enter, and a program with the oldest m
   await page.keyboard.press('Control+C');
 });
 
-test('an agent’s own terminal starts with the launch options as they were just set', async () => {
+test('each start of an agent’s own terminal has the launch options as they are by then, and waits for a change', async () => {
   const { page, box } = client;
+  const skips = box.state.settings.launchers[0]!.flags[0]!;
+  const starts = () =>
+    box.calls.flatMap(({ channel, args }) =>
+      channel === 'pty:spawn' ? ((args[0] as PtySpawn).launcher?.flags.skipPermissions ?? []) : [],
+    );
+  skips.value = true;
   await page.getByRole('button', { name: 'Chat', exact: true }).click();
   await page.getByRole('button', { name: 'Settings…' }).click();
   await page.getByRole('tab', { name: 'Extensions' }).click();
-  await page.getByRole('checkbox', { name: 'Skip permissions' }).click();
-  await expect.poll(() => box.state.settings.launchers[0]?.flags[0]?.value).toBe(true);
+  const change = box.hold('launchers:set-flag');
+  await page.getByRole('checkbox', { name: 'Skip permissions', checked: true }).click();
+  await change.arrived();
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Session actions' }).click();
   await page.getByRole('menuitem', { name: 'Claude Code' }).click();
-  await expect
-    .poll(() => box.calls.findLast(({ channel }) => channel === 'pty:spawn')?.args[0])
-    .toMatchObject({ launcher: { id: 'claude', flags: { skipPermissions: true, continue: false } } });
+  await terminalOf(page).waitFor();
+  await page.waitForTimeout(500);
+  expect(starts()).toEqual([]);
+  change.end();
+  await expect.poll(starts).toEqual([false]);
+
+  await loseGpu();
+  await shows(/\$$/);
+  await run('exit');
+  await shows('[Enter starts it again]');
+  // On another device.
+  skips.value = true;
+  await run('');
+  await expect.poll(starts).toEqual([false, true]);
 });
 
 const row = (name: string) => client.page.getByRole('treeitem', { name });

@@ -108,8 +108,10 @@ test('without a host the page claims the code itself', async () => {
 });
 
 test('a forgotten box leaves nothing behind', async () => {
-  const token = useStore.getState().boxToken;
+  const { boxToken: token, pushAppToast } = useStore.getState();
+  pushAppToast({ message: 'It couldn’t be sent.', actions: [{ label: 'Show', onClick() {} }] });
   forgetBox();
+  expect(useStore.getState().appToasts).toEqual([]);
   expect(useStore.getState()).toMatchObject({ serverUrl: '', boxId: '', boxToken: '', projects: [] });
   expect(savedServer()).toBe('');
   expect(JSON.stringify({ ...localStorage })).not.toContain(token);

@@ -37,6 +37,8 @@ test.each([
   }
   expect(store().drafts.map(({ input }) => input)).toEqual(offered);
   expect(store().appToasts).toHaveLength(offered.length);
+  for (const { id } of store().drafts) store().dismissDraft(id);
+  expect(store().appToasts).toEqual([]);
 });
 
 test('a chat that is first written in when it is closed is known to the next window', async () => {

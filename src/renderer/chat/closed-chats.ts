@@ -8,6 +8,7 @@ import { onBoxLeft } from '../foundation/box-left.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { placeOf, resolveSessionOwner, sessionOwners, windowAt } from '../rules/place.ts';
 import { leaveWords } from './cards/written-answers.ts';
+import { dismissFailure } from './send/sent-writing.ts';
 import { hasSuccessor } from './succession.ts';
 
 /** A box that starts its windows anew lists them one by one, each this long after the last, if not sooner. */
@@ -51,8 +52,10 @@ function offerUnseen(): void {
     // A box that lists nothing at all has closed nothing.
     if (chat.timer || chat.stop || projects.length === 0 || (sessionId === front && isSeen)) continue;
     if (missingFront && sessionId === front) leaveClosed(placeOf(missingFront));
+    dismissFailure(sessionId);
     offer(sessionId, chat, draftId =>
       pushAppToast({
+        id: draftId,
         message: `“${chat.name}” is closed. What you hadn't sent is in a new session.`,
         actions: [{ label: 'Show', onClick: () => useStore.getState().setActiveDraft(draftId) }],
       }),
@@ -93,6 +96,10 @@ for (const { sessionId, project, name } of writtenChats())
 
 useStore.subscribe((state, before) => {
   if (state.projects !== before.projects) follow(before.projects, state.projects);
+  // The notice goes with its new session.
+  const isGone = ({ id }: { id: string }) => !state.drafts.some(draft => draft.id === id);
+  if (state.drafts !== before.drafts)
+    for (const { id } of before.drafts.filter(isGone)) state.dismissAppToast(id);
   const hasMoved = (['projects', 'missingFront', 'activeDraftId', 'overlay'] as const).some(
     field => state[field] !== before[field],
   );

@@ -66,8 +66,8 @@ interface PageEvents {
   'brelo-open-cto': undefined;
   /** The folder has another pull request than before, or none any more. */
   'brelo-pull-request-changed': { cwd: string };
-  /** The box has taken another value for a launch option. */
-  'brelo-launchers-changed': undefined;
+  /** Launch options are on their way to the box. False in the end if it keeps one that was switched off. */
+  'brelo-launchers-changing': Promise<boolean>;
   'brelo-open-secrets': ResourceCardRequest;
   'brelo-open-schedules': ResourceCardRequest;
   'brelo-open-webhooks': ResourceCardRequest;

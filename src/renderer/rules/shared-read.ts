@@ -2,8 +2,8 @@
 export const READ_PATIENCE_MS = 30_000;
 
 /** For whoever waits for a read that may never end. Null when it is overdue. */
-export const orOverdue = <T>(read: Promise<T>): Promise<T | null> =>
-  Promise.race([read, new Promise<null>(resolve => setTimeout(() => resolve(null), READ_PATIENCE_MS))]);
+export const orOverdue = <T>(read: Promise<T>, patienceMs = READ_PATIENCE_MS): Promise<T | null> =>
+  Promise.race([read, new Promise<null>(resolve => setTimeout(() => resolve(null), patienceMs))]);
 
 function doneOrOverdue(read: Promise<void>, patienceMs: number): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -47,7 +47,6 @@ async function resetLaunchOptions(): Promise<void> {
       });
     }
   }
-  raisePageEvent('brelo-launchers-changed');
 }
 
 /** One that fails keeps none of the others on. */
@@ -61,11 +60,13 @@ async function switchOffBesideTable(): Promise<void> {
     if (ending.status === 'rejected' && !isUnknownChannelError(ending.reason)) throw ending.reason;
 }
 
-export async function resetAll(): Promise<void> {
-  if (await saveSetting(resetAllPayload(SETTINGS), 'err-reset', "Couldn't reset settings."))
-    await reported(
-      switchOffBesideTable(),
-      'err-reset-agents',
-      "Couldn't switch off everything that lets agents act.",
-    );
+async function reset(): Promise<boolean> {
+  if (!(await saveSetting(resetAllPayload(SETTINGS), 'err-reset', "Couldn't reset settings."))) return false;
+  return reported(
+    switchOffBesideTable(),
+    'err-reset-agents',
+    "Couldn't switch off everything that lets agents act.",
+  );
 }
+
+export const resetAll = (): void => raisePageEvent('brelo-launchers-changing', reset());

@@ -1,9 +1,7 @@
 /** Which panels the shell keeps, and which of them the user sees. */
-import type { LauncherRow, PtySpawn } from '../../shared/box-calls.ts';
 import type { Project } from '../../shared/workspace.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { type ListedWindow, windowAt } from '../rules/place.ts';
-import { listOf } from '../rules/values.ts';
 
 export function findActiveWindow(
   projects: Project[],
@@ -16,12 +14,6 @@ export function findActiveWindow(
 }
 
 export const modeIdOf = (mode: SessionMode): string => mode.replace(/^tui:/, '');
-
-/** Each flag as it is set in the settings; a box that can't keep them has their defaults alone. */
-export const launcherSpawnPayload = ({ id, flags }: LauncherRow): PtySpawn['launcher'] => ({
-  id,
-  flags: Object.fromEntries(listOf(flags).map(flag => [flag.key, flag.value ?? flag.default])),
-});
 
 /** The visited chats that still have a window, and those being opened. */
 export function keepVisited(

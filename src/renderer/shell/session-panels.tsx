@@ -2,7 +2,8 @@
 import { useStore } from '../foundation/store/store.ts';
 import { useLasting } from '../foundation/use-lasting.ts';
 import type { ListedWindow } from '../rules/place.ts';
-import { launcherSpawnPayload, modeIdOf } from './modes.ts';
+import { launchOptionsOf } from './launch-options.ts';
+import { modeIdOf } from './modes.ts';
 import { PanelShell } from './panel-shell.tsx';
 import { Terminal } from './screens.tsx';
 import styles from './shell.module.css';
@@ -50,7 +51,7 @@ export function SessionPanels({ active, covered, session, modelControls }: Sessi
               <Terminal
                 sessionKey={key}
                 cwd={mount.cwd}
-                launcher={launcher && launcherSpawnPayload(launcher)}
+                launcher={launcher && { id: launcher.id, flags: () => launchOptionsOf(launcher) }}
                 tmuxTarget={mount.tmuxTarget}
                 isOld={mount.isOld}
                 active={shown}

@@ -2,7 +2,6 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore as useStoreOf } from 'zustand';
 import type { LauncherRow } from '../../shared/box-calls.ts';
 import { installedApi } from '../foundation/api.ts';
-import { usePageEvent } from '../foundation/page-events.ts';
 import { readSavedMode, type SessionMode, writeSavedMode } from '../foundation/preferences.ts';
 import { useRead } from '../foundation/use-read.ts';
 import type { ListedWindow } from '../rules/place.ts';
@@ -21,7 +20,6 @@ function useLaunchers(activeSessionId: string | null): LauncherRow[] {
       ),
     { steady: true },
   );
-  usePageEvent('brelo-launchers-changed', () => void reload());
   const askedFor = useRef(activeSessionId);
   useEffect(() => {
     // Sending it takes a millisecond or two, which the switch can't spare.

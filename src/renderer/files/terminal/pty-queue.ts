@@ -10,8 +10,14 @@ import { holdKeysBack, holdsKeysBack } from './lost-keys.ts';
 /** A call that has no answer after so long may never get one, and no longer holds up those behind it. */
 export const PTY_PATIENCE_MS = 10_000;
 
+type Flags = NonNullable<PtySpawn['launcher']>['flags'];
+
+export interface PtyRequest extends Omit<PtySpawn, 'launcher'> {
+  launcher?: { id: string; flags: Flags | (() => Promise<Flags>) };
+}
+
 type Step =
-  | { kind: 'spawn'; input: PtySpawn }
+  | { kind: 'spawn'; input: PtyRequest }
   | { kind: 'write'; data: string }
   | { kind: 'kill' }
   /** Of several waiting sizes only the last is sent, but a "detour" always is. */
@@ -37,8 +43,17 @@ const REPORTS = /^(?:\x1b\[(?:[IO]|M.{3}|<[\d;]+[Mm]))+$/s;
 const isTyped = ({ step }: Turn) => step.kind === 'write' && !REPORTS.test(step.data);
 const keysLost = () => new Error('The line dropped, so it wasn’t typed');
 
+async function spawn({ launcher, ...pty }: PtyRequest): Promise<unknown> {
+  if (!launcher) return boxApi().ptySpawn(pty);
+  const { id, flags } = launcher;
+  return boxApi().ptySpawn({
+    ...pty,
+    launcher: { id, flags: typeof flags === 'function' ? await flags() : flags },
+  });
+}
+
 function send(sessionKey: string, step: Step): Promise<unknown> {
-  if (step.kind === 'spawn') return boxApi().ptySpawn(step.input);
+  if (step.kind === 'spawn') return spawn(step.input);
   if (step.kind === 'write') return boxApi().ptyWrite(sessionKey, step.data);
   if (step.kind === 'kill') return boxApi().ptyKill(sessionKey);
   return boxApi().ptyResize(sessionKey, step.cols, step.rows);
@@ -101,7 +116,7 @@ function enqueue(sessionKey: string, step: Step): Promise<unknown> {
   return turn.settled;
 }
 
-export const spawnPty = (input: PtySpawn): Promise<unknown> =>
+export const spawnPty = (input: PtyRequest): Promise<unknown> =>
   enqueue(input.sessionKey, { kind: 'spawn', input });
 
 /** Rejects when its call fails. Callers may ignore that. */

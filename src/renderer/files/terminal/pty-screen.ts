@@ -5,7 +5,6 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
-import type { PtySpawn } from '../../../shared/box-calls.ts';
 import type { Stop } from '../../../shared/bridge.ts';
 import type { PtyEvent } from '../../../shared/events.ts';
 import { boxApi } from '../../foundation/api.ts';
@@ -23,7 +22,7 @@ import { holdsKeysBack, letKeysGoOn } from './lost-keys.ts';
 import { handleOsc52 } from './osc52.ts';
 import { GAP, Output, STOP, toldOnce } from './output.ts';
 import { pathLinks, relativePathLinks } from './path-links.ts';
-import { PTY_PATIENCE_MS, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
+import { PTY_PATIENCE_MS, type PtyRequest, redrawPty, resizePty, spawnPty, writeToPty } from './pty-queue.ts';
 import { ToldAgain } from './told-again.ts';
 
 const SCROLLBACK_LINES = 100_000;
@@ -53,7 +52,7 @@ const MUCH_CHARS = 1000;
 /** A log with a progress bar, and no program that has only drawn its screen anew. */
 const MANY_SCREENS_CHARS = 50 * MUCH_CHARS;
 
-export interface PtyStart extends Omit<PtySpawn, 'cols' | 'rows'> {
+export interface PtyStart extends Omit<PtyRequest, 'cols' | 'rows'> {
   /** Its program is part of a flow, which alone decides whether it is started again. */
   runsOnce?: boolean;
   /** It was opened before this page, so it may run already. */

@@ -142,7 +142,12 @@ export const createSync: Slice<
       forgetCredentials();
       forgetBoxKeys();
       forgetSnapshot();
-      set(({ theme, boxSeq }) => ({ ...withoutBox(theme), boxSeq: boxSeq + 1 }));
+      set(({ theme, boxSeq, appToasts }) => ({
+        ...withoutBox(theme),
+        boxSeq: boxSeq + 1,
+        // Those with a way on lead to what was there.
+        appToasts: appToasts.filter(({ actions }) => !actions),
+      }));
       tellBoxLeft();
     },
 

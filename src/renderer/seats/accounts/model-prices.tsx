@@ -110,10 +110,7 @@ function ModelPriceRow({
     async () => {
       setRefusedRate(undefined);
       const reply = await boxApi().modelsSetPrice({ providerID, modelID, draft });
-      if (reply?.ok) {
-        writing.forget(draft);
-        return list.onSaved(providerID, modelID, reply);
-      }
+      if (reply?.ok) return list.onSaved(providerID, modelID, reply);
       setRefusedRate(RATES.find(({ rate }) => rate === reply?.field)?.rate);
       throw new Error(reply?.message || ACCOUNTS_ERROR_FALLBACK);
     },
@@ -147,7 +144,7 @@ function ModelPriceRow({
         <form
           className={classes(looks.pile, looks.nest)}
           aria-label={`Prices of ${modelID}`}
-          onSubmit={submitBy(save.run)}
+          onSubmit={submitBy(async () => (await save.run()) && writing.forget(draft))}
         >
           <p className={looks.help}>
             Dollars per million tokens. Input, output and cache read are required. Leave cache write empty if

@@ -40,7 +40,7 @@ function ResetAll() {
         onCancel={() => setAsking(false)}
         onConfirm={() => {
           setAsking(false);
-          void resetAll();
+          resetAll();
         }}
       />
     </Zone>

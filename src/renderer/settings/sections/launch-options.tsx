@@ -61,20 +61,24 @@ function FlagRow({ id, flag: { key, label, value }, reload }: FlagRowProps) {
   const [wanted, setWanted] = useState<boolean | null>(null);
   const latest = useRef<boolean | null>(null);
 
-  /** Of several quick clicks the last one counts. */
-  async function choose(next: boolean): Promise<void> {
+  function choose(next: boolean): void {
     const isSaving = latest.current !== null;
     latest.current = next;
     setWanted(next);
-    if (isSaving) return;
+    if (!isSaving) raisePageEvent('brelo-launchers-changing', saveLatest());
+  }
+
+  /** Of several quick clicks the last one counts. */
+  async function saveLatest(): Promise<boolean> {
     let sent: boolean | null = null;
+    let isSaved = false;
     while (sent !== latest.current) {
       sent = latest.current;
-      if (sent !== null) await save.run(sent);
+      if (sent !== null) isSaved = await save.run(sent);
     }
     latest.current = null;
     setWanted(null);
-    raisePageEvent('brelo-launchers-changed');
+    return isSaved || sent === true;
   }
 
   return (
