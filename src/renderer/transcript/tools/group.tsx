@@ -1,4 +1,4 @@
-/** Calls of tools under one line that tells of them all. Which belong together is decided in `stream/layout.ts`. */
+/** Calls of tools under one line. The box says which belong together, and `stream/layout.ts` gathers them. */
 import { motion } from 'motion/react';
 import { memo, useCallback, useState } from 'react';
 import { create } from 'zustand';
