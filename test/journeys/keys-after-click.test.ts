@@ -1,4 +1,5 @@
 /** Who clicks in the middle of a text goes on in it, and a key that writes nothing goes on from what was clicked. */
+import type { Locator } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { bash } from '../box/script.ts';
 import { desksOf } from '../support/desks.ts';
@@ -15,6 +16,9 @@ const sent = () =>
   client.box.calls
     .filter(({ channel }) => channel === 'opencode:prompt')
     .map(({ args }) => (args[0] as { text: string }).text);
+
+/** Also while it is disabled, as "Fast mode" is. */
+const press = (control: Locator) => control.click({ force: true });
 
 async function start() {
   client = await startChats();
@@ -77,9 +81,12 @@ test('after a click beside an empty field Space allows nothing, and Escape stops
   await button('Allow once').waitFor();
   // Until then no key reaches a card that has just come.
   await page.waitForTimeout(600);
-  await button(/^Plan/).click();
-  await page.keyboard.press('Tab');
-  await page.keyboard.press('Space');
+  for (const name of [/^Plan/, /^Fast mode/]) {
+    await field().click();
+    await press(button(name));
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Space');
+  }
 
   const { open: openCto, field: ctoField, channel } = desksOf(client)['the CTO']!;
   await openCto();
@@ -88,9 +95,45 @@ test('after a click beside an empty field Space allows nothing, and Escape stops
   await page.keyboard.press('Enter');
   await box.waitForCall(channel);
   await button('Stop').waitFor();
-  await button('Work inspector').click();
-  await page.keyboard.press('Escape');
+  for (const name of ['Work inspector', 'Fast mode']) {
+    await ctoField().click();
+    await press(button(name));
+    await page.keyboard.press('Escape');
+  }
   const undone = /permission-reply|abort|interrupt/;
   await page.waitForTimeout(300);
   expect(box.calls.filter(({ channel }) => undone.test(channel))).toEqual([]);
+});
+
+test('what was pressed in vain or has gone leads no word and no Tab into the prompt', async () => {
+  const { page } = await start();
+  await open('Billing');
+  await page.keyboard.type('Half a');
+  await button('secrets').click();
+  await button('+ Add secret').click();
+  await page.keyboard.type('API');
+  await press(button('Save'));
+  await page.keyboard.type('_KEY');
+  expect(await page.getByRole('textbox', { name: 'Secret name' }).inputValue()).toBe('API_KEY');
+  await button('Cancel').click();
+
+  await field().click();
+  await page.getByRole('treeitem', { name: 'Key rotation' }).first().hover();
+  await button('Pin Key rotation').click();
+  await button('Unpin Key rotation').waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+
+  await open('Billing');
+  await button('Show file explorer').click();
+  const filter = page.getByRole('textbox', { name: 'Filter files' });
+  await filter.fill('no');
+  await button('Up to parent folder').click();
+  // Another folder has a filter of its own.
+  await expect.poll(() => filter.inputValue()).toBe('');
+  await page.keyboard.type('tes');
+  await page.keyboard.press('Enter');
+  expect(await filter.inputValue()).toBe('tes');
+  expect((await field().inputValue()).trim()).toBe('Half a');
+  expect(sent()).toEqual([]);
 });

@@ -40,7 +40,7 @@ export function TextField(props: TextFieldProps) {
     return composer.store.subscribe(copy);
   }, [composer]);
 
-  /** A key waits here for the files that answer its letters, and not for those of earlier ones. The next one doesn't. */
+  /** What was typed when a key began to wait for the files that answer it, and not earlier letters. */
   const awaited = useRef<TypeaheadState>(null);
   const onKeyDown = (event: KeyboardEvent) => {
     // The field of a chat that has just been left keeps the focus until the next frame.
@@ -50,14 +50,18 @@ export function TextField(props: TextFieldProps) {
     if (!action) return;
     event.preventDefault();
     const { typeahead, searching } = composer.fields;
-    const isEarly = typeahead?.mode === 'file' && searching && ENDS_WORD.includes(action);
-    if (!isEarly || awaited.current === typeahead) return ACTIONS[action](props);
+    // Who has gone down the list takes what they saw there.
+    const isEarly = typeahead?.mode === 'file' && searching && typeahead.selectedIdx === 0;
+    if (!isEarly || !ENDS_WORD.includes(action)) return ACTIONS[action](props);
+    if (awaited.current === typeahead) return;
     awaited.current = typeahead;
     const stop = composer.store.subscribe(now => {
       if (now.typeahead === typeahead && now.searching) return;
       stop();
       const late = now.typeahead === typeahead && actionFor(nativeEvent, props);
-      if (late) ACTIONS[late](props);
+      // Completing takes the focus, and its user may be elsewhere by now.
+      const isHere = document.activeElement === composer.inputRef.current;
+      if (late && (isHere || late !== 'apply-row')) ACTIONS[late](props);
     });
   };
 

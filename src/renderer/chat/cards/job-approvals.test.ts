@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../../test/support/fake-api.ts';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
+import { tellBoxLeft } from '../../foundation/box-left.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { keepWriting, writtenAt } from '../../foundation/writing.ts';
 import { accessPlace, JobApprovals } from './job-approvals.ts';
@@ -33,6 +34,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   stop();
+  tellBoxLeft();
   vi.useRealTimers();
   vi.unstubAllGlobals();
   useStore.setState(useStore.getInitialState(), true);
@@ -71,7 +73,11 @@ test('access that was edited holds nobody up once its job is not listed, and sti
   await vi.advanceTimersByTimeAsync(6000);
   expect(writtenAt(accessPlace('a'))).toBeUndefined();
   waiting = [asks('a')];
-  await vi.advanceTimersByTimeAsync(3000);
+  // Its chat may have left the window together with the list.
+  stop();
+  approvals = new JobApprovals('s');
+  stop = approvals.start();
+  await vi.advanceTimersByTimeAsync(0);
   expect(shown().approval?.tools).toEqual(edited);
 });
 

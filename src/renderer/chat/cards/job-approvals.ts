@@ -7,6 +7,7 @@ import { createStore } from 'zustand/vanilla';
 import type { DelegateApproval, PermissionRule } from '../../../shared/box-services.ts';
 import type { Stop } from '../../../shared/bridge.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import { laterInSight } from '../../foundation/in-sight.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting, takeWriting } from '../../foundation/writing.ts';
@@ -27,6 +28,9 @@ export const accessPlace = (approvalId: string): string => `access of job ${appr
 
 /** By approval: its decision is on the way, or the rules that the user has given it, for when it shows again. */
 export type Decisions = ReadonlyMap<string, 'inflight' | PermissionRule[]>;
+
+/** Its chat may have left the window meanwhile. */
+const decisions = ofBox(new Map<string, 'inflight' | PermissionRule[]>());
 
 /** The card that shows stays as it is, with what the user has changed on it. */
 function nextPendingApproval({
@@ -71,7 +75,6 @@ interface ApprovalFields {
 export class JobApprovals {
   readonly store = createStore<ApprovalFields>(() => ({ approval: null, error: null }));
 
-  private readonly decisions = new Map<string, 'inflight' | PermissionRule[]>();
   private lastShown: string | undefined;
   /** Goes up when a decision begins and when it has settled. */
   private epoch = 0;
@@ -102,10 +105,10 @@ export class JobApprovals {
     rules: PermissionRule[],
   ): Promise<void> {
     const { id } = approval;
-    if (this.decisions.get(id) === 'inflight') return;
+    if (decisions.get(id) === 'inflight') return;
     const tools = copyTools(rules);
     const { generation } = this;
-    this.decisions.set(id, 'inflight');
+    decisions.set(id, 'inflight');
     this.epoch += 1;
     this.store.setState({ approval: null, error: null });
 
@@ -118,11 +121,11 @@ export class JobApprovals {
     });
     this.epoch += 1;
     if (outcome === 'done' || outcome === 'unavailable') {
-      this.decisions.delete(id);
+      decisions.delete(id);
       forgetWriting(accessPlace(id));
       return;
     }
-    this.decisions.set(id, tools);
+    decisions.set(id, tools);
     // Else a poll brings it back.
     if (this.generation !== generation || this.store.getState().approval) return;
     const unreached = decision === 'approve' ? "Couldn't reach your box — try again" : null;
@@ -131,7 +134,7 @@ export class JobApprovals {
   }
 
   private async poll(): Promise<void> {
-    const { epoch, generation, decisions, lastShown } = this;
+    const { epoch, generation, lastShown } = this;
     const polled = await boxApi()
       .delegatePendingApprovals(this.sessionId)
       .catch(() => null);

@@ -363,6 +363,10 @@ test('the page answers /help itself, and refuses its own commands while the agen
   await write('/compact');
   expect(stream.fields.sendError).toBe('Stop the agent or wait for it to finish before /compact');
   expect(composer.fields.input).toBe('/compact');
+  box.release('on');
+  await vi.waitFor(() => expect(stream.fields.running).toBe(false));
+  await write('/compact');
+  expect(stream.fields.sendError).toBeNull();
 });
 
 test('on Auto, nothing overtakes a prompt whose model is still being picked', async () => {

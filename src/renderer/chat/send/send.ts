@@ -163,10 +163,11 @@ export class Sender {
     text: string,
     input: string,
   ): Promise<void> {
-    const { composer, transcript } = this.parts;
+    const { composer, stream, transcript } = this.parts;
     rememberPrompt(composer, text);
     const wasTyped = input === composer.fields.input;
     const taken = this.writing.take(input, []);
+    stream.setSendError(null);
     const error = await this.actions.run(name, args);
     // Above other words it would make them its arguments, which nobody reads.
     const isWanted = wasTyped && !composer.writing.getState().input && !hasSuccessor(transcript.sessionId);

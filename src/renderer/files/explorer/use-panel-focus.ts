@@ -13,6 +13,7 @@ export function usePanelFocus(
 ) {
   const cameFrom = useRef<HTMLElement | null>(null);
   const holdsFocus = useRef(false);
+  const isInField = useRef(false);
 
   useLayoutEffect(() => {
     const element = panel.current!;
@@ -24,13 +25,17 @@ export function usePanelFocus(
 
   useEffect(() => {
     const focused = document.activeElement;
-    if (open && isNowhere(focused) && (expanded || holdsFocus.current))
-      panel.current?.focus({ preventScroll: true });
+    if (open && isNowhere(focused) && (expanded || holdsFocus.current)) {
+      // Another folder has a filter of its own.
+      const field = isInField.current ? panel.current?.querySelector('input') : null;
+      (field ?? panel.current)?.focus({ preventScroll: true });
+    }
     if (!open && holdsFocus.current) cameFrom.current?.focus({ preventScroll: true });
   });
 
   return {
-    onFocus: ({ relatedTarget }: FocusEvent) => {
+    onFocus: ({ target, relatedTarget }: FocusEvent) => {
+      isInField.current = target.matches('input');
       const isFromChat = relatedTarget instanceof HTMLElement && !holdsFocus.current;
       if (isFromChat && !panel.current?.contains(relatedTarget)) cameFrom.current = relatedTarget;
       holdsFocus.current = true;

@@ -24,6 +24,14 @@ const nameOf = (element: HTMLElement): string =>
 /** So many characters tell what a row is about. Further on it may say how long ago something was, which soon changes. */
 const ABOUT = 30;
 
+/** How many characters two names begin with alike. */
+function likeness(a: string, b: string): number {
+  if (a === b) return Number.POSITIVE_INFINITY;
+  let at = 0;
+  while (at < a.length && a[at] === b[at]) at += 1;
+  return at;
+}
+
 function stopAt(element: HTMLElement): Stop {
   const around = [];
   for (let at = element.parentElement; at && at !== document.body; at = at.parentElement) around.push(at);
@@ -53,10 +61,12 @@ function wayBack(trail: Stop[], byPointer: boolean): HTMLElement | undefined {
   if (!place) return modal;
   const controls = tabStops(place).filter(stands);
   const twinOf = ({ name, gaveWay }: Stop) => {
-    const alikeFor = (length: number) =>
-      controls.filter(control => nameOf(control).slice(0, length) === name.slice(0, length));
-    const twins = gaveWay && name ? [Infinity, ABOUT].map(alikeFor).find(({ length }) => length > 0) : [];
-    return twins?.length === 1 ? twins[0] : undefined;
+    if (!gaveWay || !name) return undefined;
+    const alike = controls.map(control => likeness(nameOf(control), name));
+    const most = Math.max(...alike);
+    return most >= ABOUT && alike.indexOf(most) === alike.lastIndexOf(most)
+      ? controls[alike.indexOf(most)]
+      : undefined;
   };
   const visited = trail
     .filter(({ around }) => around.includes(place))
@@ -149,12 +159,6 @@ export function keepFocus(): () => void {
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('focusin', onFocusIn, options);
-  // A press on a disabled button takes the focus out of a text, and no "mousedown" tells of it.
-  window.addEventListener(
-    'focusout',
-    ({ target }) => (target as Element).matches('textarea') && checkSoon(),
-    options,
-  );
   window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('keydown', onKeyDown, options);
   return () => {

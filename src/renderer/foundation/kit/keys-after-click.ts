@@ -5,7 +5,7 @@
 import { CONTROL } from './stray-presses.ts';
 import { focusedField, hasWords, textFieldAt } from './take-focus.ts';
 
-/** For a field that saves or closes once it is left: a click elsewhere leaves it. */
+/** For a field that saves or closes once it is left, and for a terminal, which has a use for every key: a click leaves it. */
 export const DONE_WHEN_LEFT = { 'data-done-when-left': '' };
 
 /** Where letters have a meaning of their own. */
@@ -22,7 +22,9 @@ const WRITES_NOTHING = /^(Tab|Escape|Arrow.*|Page.*|Home|End)$/;
 function controlAt({ target, clientX, clientY }: MouseEvent): HTMLElement | null {
   const at = (element: Element | null) => element?.closest<HTMLElement>(PRESSED) ?? null;
   const beside = (by: number) => at(document.elementFromPoint(clientX + by, clientY));
-  const pressed = at(target as Element) ?? (beside(GAP) && beside(-GAP));
+  // Between two links of a text lie words, which can be selected.
+  const isRow = () => getComputedStyle(target as Element).display.endsWith('flex');
+  const pressed = at(target as Element) ?? (isRow() ? beside(GAP) && beside(-GAP) : null);
   const control = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
   return control?.matches(PRESSED) && !textFieldAt(control) ? control : null;
 }
@@ -32,10 +34,18 @@ export function goOnWriting(): () => void {
   /** Until the next key, which tells where its user goes on. */
   let pressed: { control: HTMLElement; text: HTMLElement } | null = null;
 
+  // A disabled control hears no "mousedown", and the browser would take the focus out of the text all the same.
+  const onPointerDown = (event: PointerEvent) => {
+    const control = (event.target as Element).closest<HTMLElement>(':disabled');
+    const text = focusedField();
+    if (!control || !text) return;
+    event.preventDefault();
+    pressed = { control, text };
+  };
   const onMouseDown = (event: MouseEvent) => {
     pressed = null;
     const text = focusedField();
-    if (event.defaultPrevented || !text || !hasWords(text) || text.matches('[data-done-when-left]')) return;
+    if (event.defaultPrevented || !text || !hasWords(text) || text.closest('[data-done-when-left]')) return;
     const control = controlAt(event);
     // An option belongs to its form, which Enter answers.
     const own = control?.closest(`form, ${HAS_OWN_KEYS}`);
@@ -57,13 +67,15 @@ export function goOnWriting(): () => void {
     pressed = null;
     if (!WRITES_NOTHING.test(event.key) || event.target !== text) return;
     control.focus({ preventScroll: true });
-    // It may be gone since.
-    if (document.activeElement !== control) return;
+    const isAway = document.activeElement !== control;
+    // Of what is gone, Escape and the arrows are the text's. Tab would lead to "Send", where a blank sends half a prompt.
+    if (isAway && event.key !== 'Tab' && !control.matches(':root :disabled')) return;
     event.stopImmediatePropagation();
-    if (!control.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+    if (isAway || !control.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
   };
 
   const ending = new AbortController();
+  window.addEventListener('pointerdown', onPointerDown, ending);
   // Whoever hears the press before may have led the focus elsewhere.
   window.addEventListener('mousedown', onMouseDown, ending);
   window.addEventListener('click', onClick, ending);

@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Button, IconButton } from './buttons.tsx';
 import { dropStrayPresses, keepUnpressed, PRESSES_REPEAT, READ_FIRST } from './stray-presses.ts';
+import { restIn } from './take-focus.ts';
 
 beforeEach(dropStrayPresses);
 
@@ -33,6 +34,26 @@ test.each([
   fireEvent.keyDown(field, { key: 'Enter', shiftKey: why.startsWith('Shift') });
   between();
   expect(fireEvent.keyDown(field, { key: 'Enter', repeat: true })).toBe(false);
+});
+
+test('the second half of a double Enter sends no text that the first has led back to', async () => {
+  render(
+    <>
+      <button type="button" onKeyDown={() => restIn(screen.getByRole('textbox'))}>
+        High
+      </button>
+      <textarea />
+    </>,
+  );
+  const enter = (target: Element) => {
+    const isHeard = fireEvent.keyDown(target, { key: 'Enter' });
+    fireEvent.keyUp(target, { key: 'Enter' });
+    return isHeard;
+  };
+  enter(screen.getByRole('button'));
+  expect(enter(screen.getByRole('textbox'))).toBe(false);
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(enter(screen.getByRole('textbox'))).toBe(true);
 });
 
 test.each([

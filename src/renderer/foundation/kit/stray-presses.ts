@@ -3,7 +3,7 @@
  * first press has since closed, opened or moved away, and reaches nothing.
  */
 import type { MouseEvent as ReactMouseEvent } from 'react';
-import { textFieldAt } from './take-focus.ts';
+import { hasRestedSince, textFieldAt } from './take-focus.ts';
 
 /** For a place where every press is meant, however quick: a terminal, "Previous" and "Next", a row of chips. */
 export const PRESSES_REPEAT = { 'data-presses-repeat': '' };
@@ -121,10 +121,15 @@ function keepNumber({ target }: WheelEvent): void {
 /** Call it before anything else listens. Returns a function that stops it. */
 export function dropStrayPresses(): () => void {
   const firstPresses = new Map<string, KeyboardEvent>();
+  let enteredAt = Number.NEGATIVE_INFINITY;
   const onKeyDown = (event: KeyboardEvent) => {
     if (!ACTING_KEYS.includes(event.key) || event.isComposing) return;
     const first = firstPresses.get(event.key);
+    // What the first Enter has closed gave the focus back to a text, which the second would send.
+    const isSecond = event.timeStamp - enteredAt < STEADY_MS && hasRestedSince(enteredAt);
+    if (event.key === 'Enter' && !event.repeat) enteredAt = event.timeStamp;
     if (isKeptUnpressed(event)) drop(event, UNREAD);
+    else if (event.key === 'Enter' && isSecond) drop(event, 'it ends a double press on something else');
     else if (!event.repeat) firstPresses.set(event.key, event);
     else if (!first || !mayRepeat(event, first)) drop(event);
   };

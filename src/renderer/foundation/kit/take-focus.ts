@@ -92,8 +92,13 @@ export function takeKeys(card: HTMLElement | null): void {
   if (document.activeElement?.matches('button:focus-visible')) card?.focus();
 }
 
+let restedAt = Number.NEGATIVE_INFINITY;
+
 /** For a field that its user has not gone into: so far nobody writes there. */
 export function restIn(field: HTMLElement): void {
   field.focus();
   isWriting = false;
+  restedAt = performance.now();
 }
+
+export const hasRestedSince = (time: number): boolean => restedAt >= time;
