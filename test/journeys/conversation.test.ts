@@ -144,6 +144,7 @@ test('a busy agent is steered and stopped, and a waiting prompt comes back to be
   await field().press('Alt+Enter');
   await text('After this turn').waitFor();
   await text('sent after this step').waitFor();
+  await text('sending…').waitFor({ state: 'hidden' });
   await field().press('ArrowUp');
   await expect.poll(() => field().inputValue()).toBe('Then tell support');
   await field().fill('Then tell support and finance');

@@ -27,7 +27,8 @@ async function start(fixture: Fixture, flags?: string) {
       const chooser = page.waitForEvent('filechooser');
       await button('Attach files').click();
       await (await chooser).setFiles({ name: file, mimeType: 'image/png', buffer: Buffer.from('picture') });
-      await page.locator(`li[title$="${file}"]`).waitFor();
+      // Until the box has it, it would stay behind.
+      await page.locator(`li[title$="/${file}"]`).waitFor();
     }
     await field.fill(text);
     await field.press('Enter');
@@ -57,12 +58,14 @@ test('sends queue up and are stopped; through time-outs, a rebind and a dropped 
   await see('never ran');
   await expectAccessible(page);
   await button('Stop the running turn').click();
-  await page.getByRole('list', { name: 'Pending sends' }).waitFor({ state: 'detached' });
+  const pending = page.getByRole('list', { name: 'Pending sends' });
+  await pending.waitFor({ state: 'detached' });
   expect(await field.inputValue()).toBe('Never mind');
 
   await write('Its answer is lost');
   await timeOut('Its answer is lost');
-  await see(QUEUED);
+  // The open list of the whole queue has others that wait.
+  await pending.getByText(QUEUED).waitFor();
 
   await write('It is lost itself', 'lost.png');
   await timeOut('It is lost itself');

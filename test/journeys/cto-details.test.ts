@@ -35,6 +35,7 @@ test('a refused setting goes back, and an emptied autonomy bar is never saved', 
   await tau.fill('0.736');
   await tau.press('Enter');
   await expect.poll(() => box.state.config.ctoAutonomyThreshold).toBe(0.74);
+  await expect.poll(() => tau.inputValue()).toBe('0.74');
   // The wheel scrolls the page, and doesn't lower the bar on its way.
   const top = async () => (await tau.boundingBox())!.y;
   await tau.hover();

@@ -331,7 +331,9 @@ describe('a window', () => {
     expect(shell.windows()).toEqual([main]);
   });
 
-  test('hears its page’s first question, though a busy browser loses what is said before it tells of the page', async () => {
+  test('hears all that its page asks and in turn, though browser and host are busy at its start', async () => {
+    const asks = 'let n = 0; setInterval(() => n < 50 && __breloPreload.pluginsSetEnabled(n++), 1)';
+    writeFileSync(join(home.folder, 'page', 'asks.html'), `<!doctype html><script>${asks}</script>`);
     const { session } = DevTools.prototype;
     const busy = vi.spyOn(DevTools.prototype, 'session').mockImplementation(function (this: DevTools, id) {
       const line = session.call(this, id);
@@ -339,9 +341,12 @@ describe('a window', () => {
       const on = (event: string, listener: (payload: unknown) => void) => {
         if (event === 'Runtime.executionContextCreated')
           return line.on(event, async payload => {
+            // What is said before the browser has told of the page is lost.
             await sleep(50);
             told.add(payload.context.id);
             listener(payload);
+            const free = Date.now() + 100;
+            while (Date.now() < free);
           });
         if (event === 'Runtime.bindingCalled')
           return line.on(event, payload => told.has(payload.executionContextId) && listener(payload));
@@ -349,11 +354,12 @@ describe('a window', () => {
       };
       return { ...line, on } as Session;
     });
-    const askedBy: ShellWindow[] = [];
-    shell.handle('config:get', from => askedBy.push(from));
-    const second = await shell.openWindow(windowOptions);
+    const asked: unknown[] = [];
+    shell.handle('plugins:set-enabled', (_from, value) => asked.push(value));
+    const second = await shell.openWindow({ ...windowOptions, page: 'asks.html' });
     busy.mockRestore();
-    await expect.poll(() => askedBy.includes(second)).toBe(true);
+    await expect.poll(() => asked.length).toBe(50);
+    expect(asked).toEqual([...Array(50).keys()]);
     await second.close();
   });
 

@@ -51,7 +51,8 @@ test('a previous session offers only the way back', async () => {
   await shown('I have read the handoff').waitFor();
   await button('Session actions').click();
   await page.getByRole('menuitem', { name: 'Billing' }).click();
-  await shown('Long ago.').waitFor();
+  // The handoff's notes quote it.
+  await shown(/^Long ago\.$/).waitFor();
   expect(await offers()).toEqual([]);
   // Another window may have it go on.
   box.agents.ask(old, 'Plan the move', PROPOSE_PLAN);

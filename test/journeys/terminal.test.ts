@@ -2,6 +2,7 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Request } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { PtySpawn } from '../../src/shared/box-calls.ts';
 import { workday } from '../box/fixtures.ts';
@@ -10,12 +11,20 @@ import { promptField, startPaired } from '../support/paired.ts';
 import { openTerminal, terminalOf } from '../support/terminal.ts';
 
 let client: Awaited<ReturnType<typeof startPaired>>;
+/** Carried the last keys to the box. */
+let typed: Request;
 
 const rows = () => terminalOf(client.page).locator('.xterm-rows > div');
 const lines = async () => (await rows().allTextContents()).map(line => line.replaceAll('\u00a0', ' ').trim());
 const shows = (line: string | RegExp) =>
   expect.poll(lines).toContainEqual(typeof line === 'string' ? line : expect.stringMatching(line));
 const run = (command: string) => client.page.keyboard.type(`${command}\n`);
+
+/** Keys that have no answer by then count as lost, and what is typed after them is held back. */
+async function dropLine() {
+  await (await typed.response())?.finished();
+  await client.box.goOffline();
+}
 
 /** Two files: the first tells a program to begin, and it makes the second when it has done its work. */
 function makeSigns(): { begin: string; done: string } {
@@ -58,6 +67,9 @@ const loseGpu = () =>
 beforeAll(async () => {
   client = await startPaired(workday);
   const { page } = client;
+  page.on('request', request => {
+    if (request.url().endsWith(`/${encodeURIComponent('pty:write')}`)) typed = request;
+  });
   await page.getByRole('treeitem', { name: 'Rotate database keys' }).click();
   // An imitated GPU will do here.
   await page.evaluate(() => {
@@ -469,7 +481,7 @@ test('after a dropped line, and in a new window, all is shown once and no answer
   );
   await shows(/^\[1\] \d+$/);
   await joined(async () => {
-    await box.goOffline();
+    await dropLine();
     writeFileSync(begin, '');
     await expect.poll(() => existsSync(done)).toBe(true);
     await box.comeBack();
@@ -491,7 +503,7 @@ test('a program that ended while the line was down leaves the screen to the next
   await run(`clear; (until [ -e ${begin} ]; do sleep .1; done; ${end}) &`);
   await run(String.raw`printf '\e[?1049h\e[2J\e[Hit fills the screen\n'; cat`);
   await shows('it fills the screen');
-  await box.goOffline();
+  await dropLine();
   writeFileSync(begin, '');
   await expect.poll(() => existsSync(done)).toBe(true);
   await box.comeBack();
@@ -535,7 +547,7 @@ test('output that the box no longer remembers has a sign, with a progress bar in
     String.raw`clear; echo waits; until [ -e ${begin} ]; do sleep .1; done; for n in {1..60}; do seq 1000; printf 'bar\n\e[A\e[K'; done; touch ${done}`,
   );
   await shows('waits');
-  await box.goOffline();
+  await dropLine();
   writeFileSync(begin, '');
   await expect.poll(() => existsSync(done)).toBe(true);
   await box.comeBack();
@@ -551,7 +563,7 @@ test('a half-written line stays when the box has restarted its shells', async ()
   await run('clear');
   await page.keyboard.type('echo half');
   await shows(/echo half$/);
-  await box.goOffline();
+  await dropLine();
   box.terminals.stop();
   await box.comeBack();
   await shows(/\$$/);
@@ -582,7 +594,7 @@ test('a new program keeps the size that it began with, and the next one’s tabl
 
   const edge = `+${'-'.repeat(110)}+`;
   const table = [edge, '| Name', edge, ...Array.from({ length: 9 }, (_, n) => `| ${n} ${'.'.repeat(84)}`)];
-  await box.goOffline();
+  await dropLine();
   box.terminals.stop();
   launchers.set('shell', screen => {
     screen.print(table.join('\r\n'));

@@ -120,7 +120,7 @@ export class ChromiumWindow implements ShellWindow {
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { name, origin, auxData } = context;
       const ours = name === WORLD && origin === this.house.origin;
-      if (ours && (auxData as { frameId?: string }).frameId === this.frameId) void this.enter(context.id);
+      if (ours && (auxData as { frameId?: string }).frameId === this.frameId) this.enter(context.id);
     });
     session.on('Runtime.executionContextsCleared', () => {
       this.world = undefined;
@@ -154,14 +154,12 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   /** The page's own world is there, before any script of the page has run. */
-  private async enter(world: number): Promise<void> {
+  private enter(world: number): void {
     this.world = world;
     // Nothing leads back to the blank page.
     this.target.session.tell('Page.resetNavigationHistory');
     if (this.house.watchesUser) this.watchUser();
-    const said = await this.inPage('listen').catch(() => []);
-    // It may have been loaded again meanwhile.
-    if (this.world === world) for (const text of said) this.hear(text);
+    this.inPage('listen').catch(() => {});
   }
 
   private hear(text: string): void {

@@ -20,7 +20,8 @@ export class Pairing {
   }
 
   newCode(): string {
-    this.code = String(100_000 + (randomBytes(4).readUInt32BE() % 900_000));
+    // One that may be used again has been printed, and stays.
+    if (!this.reusable || !this.code) this.code = String(100_000 + (randomBytes(4).readUInt32BE() % 900_000));
     this.wrongCodes = 0;
     return this.code;
   }

@@ -59,9 +59,9 @@ function connect(sendToHost: (text: string) => void): IsolatedWorld {
 
   return {
     listen() {
-      const said = unheard ?? [];
+      // The same way as all that follows, which can't overtake it then.
+      for (const text of unheard ?? []) sendToHost(text);
       unheard = null;
-      return said;
     },
     receive: text => port?.postMessage(text),
     takeFile: id => {

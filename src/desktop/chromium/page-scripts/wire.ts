@@ -36,8 +36,8 @@ export type NotificationEnd = 'clicked' | 'closed' | 'unavailable';
 
 /** What the host calls in the isolated world. The page cannot see it. */
 export interface IsolatedWorld {
-  /** Gives what the page has said so far. From then on it speaks by itself. */
-  listen(): string[];
+  /** Lets the page speak, and first say again what it has said so far. */
+  listen(): void;
   receive(text: string): void;
   /** Gives the page's `File`. */
   takeFile(id: number): unknown;
