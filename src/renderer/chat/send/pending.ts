@@ -125,7 +125,9 @@ export class PendingMessages {
 
   /** Takes the newest message back into the composer. False when there is none. */
   editLast = (): boolean => {
-    const { busyIds } = this.store.getState();
+    const { busyIds, localRows } = this.store.getState();
+    // The newest is still on its way.
+    if (localRows.length > 0) return true;
     const newest = this.parts.stream.fields.inboxItems.findLast(({ id }) => !busyIds.has(id));
     if (!newest || !boxCapability('chat-cards-1')) return false;
     void this.withdraw(newest, true);
