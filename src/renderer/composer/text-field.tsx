@@ -125,5 +125,6 @@ const ACTIONS: Record<ComposerKeyAction, (props: TextFieldProps) => void> = {
   'pop-pending': ({ composer }) => composer.popPending(),
   'history-back': ({ composer }) => composer.navigateHistory(-1),
   'history-forward': ({ composer }) => composer.navigateHistory(1),
-  abort: ({ abort }) => abort(),
+  // The list may say that it has no rows, or none yet.
+  abort: ({ composer, abort }) => (composer.fields.typeahead ? composer.closeTypeahead() : abort()),
 };

@@ -143,6 +143,15 @@ test('a remembered answer shows at once, but not for another box', async () => {
   expect(mount('a', { remember: true }).shown()).toBe('loading');
 });
 
+test('whoever has left the view in the middle of a change still learns what the box holds', async () => {
+  const { result, unmount } = mount('a');
+  await answer(0, 'A');
+  unmount();
+  const held = result.current.reload();
+  await answer(1, 'changed');
+  expect(await held).toBe('changed');
+});
+
 test('a read that never answers gives way when the line is back', async () => {
   const { shown } = mount('a');
   box.emit('onSyncDelta', { resync: true });

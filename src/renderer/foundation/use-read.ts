@@ -71,7 +71,7 @@ class Reader<T> {
 
   constructor(
     private readonly ask: (held: T | null) => Promise<T>,
-    asks: boolean,
+    private readonly asks: boolean,
     private readonly memoryKey: string | null,
   ) {
     const data = memoryKey === null ? null : ((remembered.get(memoryKey) ?? null) as T | null);
@@ -115,7 +115,8 @@ class Reader<T> {
   };
 
   async reload(): Promise<T | null> {
-    if (!this.live) return null;
+    // The view has gone, but a change that was begun there may still want to know how it has ended.
+    if (!this.live) return this.asks ? this.ask(this.store.getState().data).catch(() => null) : null;
     this.stopTimers();
     this.outdated = false;
     this.overdue = false;

@@ -163,9 +163,9 @@ function Menu({ status, anchorRef, onChoose, onClose }: MenuProps) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step && event.key !== 'Enter') return;
     event.preventDefault();
-    // Until the models are there, "None" is all that the keys could reach.
-    if (found.loading) return;
-    if (step) setHighlight(moveMenuHighlight(highlight, step, options.length));
+    // Until the models are there, "None" is all that could be chosen, and a step down leads to one that is yet to come.
+    if (found.loading) setHighlight(Math.max(highlight + (step ?? 0), -1));
+    else if (step) setHighlight(moveMenuHighlight(highlight, step, options.length));
     else if (highlighted !== undefined) onChoose(highlighted);
   };
   const emptyText = found.loading ? 'Searching…' : wanted ? 'No models match' : 'No models available';
