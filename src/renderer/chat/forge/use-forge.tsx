@@ -88,6 +88,7 @@ export function useForge({ parts, sender, kind, cwd, isSeen }: ForgeOptions): {
         ? text => {
             const { input } = composer.fields;
             if (!input.includes(text)) composer.setInput(appendBelow(input, text));
+            composer.focusInput();
           }
         : undefined,
       onConnect: () => setConnecting(true),
