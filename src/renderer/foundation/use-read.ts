@@ -6,7 +6,7 @@ import type { InstalledApi } from '../../shared/api.ts';
 import type { Stop } from '../../shared/bridge.ts';
 import { messageOf } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
-import { READ_PATIENCE_MS } from '../rules/shared-read.ts';
+import { orOverdue, READ_PATIENCE_MS } from '../rules/shared-read.ts';
 import { installedApi, useApiGeneration } from './api.ts';
 import { ofBox } from './box-left.ts';
 import { laterInSight } from './in-sight.ts';
@@ -114,15 +114,20 @@ class Reader<T> {
     else void this.reload();
   };
 
+  /** Async, since without a box it throws at once. */
+  private async askNow(): Promise<T> {
+    return this.ask(this.store.getState().data);
+  }
+
   async reload(): Promise<T | null> {
     // The view has gone, but a change that was begun there may still want to know how it has ended.
-    if (!this.live) return this.asks ? this.ask(this.store.getState().data).catch(() => null) : null;
+    if (!this.live) return this.asks ? orOverdue(this.askNow()).catch(() => null) : null;
     this.stopTimers();
     this.outdated = false;
     this.overdue = false;
     this.owes = false;
     this.timer = setTimeout(() => this.losePatience(), this.patienceMs);
-    const read: Promise<void> = new Promise<T>(resolve => resolve(this.ask(this.store.getState().data))).then(
+    const read: Promise<void> = this.askNow().then(
       data => this.land(read, { data: data ?? null, error: null }),
       error => this.land(read, { error: messageOf(error) || String(error) }),
     );

@@ -4,7 +4,7 @@ import type { CtoSettings } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Field, INPUT_BASE, Toggle } from '../../foundation/kit/form.tsx';
-import { DONE_WHEN_LEFT } from '../../foundation/kit/keys-after-click.ts';
+import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { Callout, ErrorLine } from '../../foundation/kit/notes.tsx';
 import { RadioCards } from '../../foundation/kit/radio-card.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
@@ -147,7 +147,7 @@ function AutonomyBar({ settings, save }: ControlProps) {
           max={1}
           step={0.05}
           className={INPUT_BASE}
-          {...DONE_WHEN_LEFT}
+          {...LEFT_BY_CLICK}
           aria-label="Autonomy threshold tau, between 0 and 1"
           value={text}
           onChange={event => {
@@ -230,7 +230,7 @@ function HouseRules({ settings, save }: ControlProps) {
 
   return (
     <Field
-      {...DONE_WHEN_LEFT}
+      {...LEFT_BY_CLICK}
       multiline
       mono={false}
       label="House rules"

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useStore as useStoreOf } from 'zustand';
 import { classes } from '../../foundation/kit/classes.ts';
-import { DONE_WHEN_LEFT } from '../../foundation/kit/keys-after-click.ts';
+import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { PANE } from '../../foundation/kit/panes.ts';
 import { PRESSES_REPEAT } from '../../foundation/kit/stray-presses.ts';
 import { useFileDrop } from '../../foundation/kit/use-file-drop.ts';
@@ -78,7 +78,7 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
           screen?.focus();
         }}
       >
-        <div ref={cells} className={styles.cells} {...DONE_WHEN_LEFT} />
+        <div ref={cells} className={styles.cells} {...LEFT_BY_CLICK} />
       </div>
       {finding && screen && (
         <FindBar

@@ -5,8 +5,9 @@
 import { CONTROL } from './stray-presses.ts';
 import { focusedField, hasWords, textFieldAt } from './take-focus.ts';
 
-/** For a field that saves or closes once it is left, and for a terminal, which has a use for every key: a click leaves it. */
-export const DONE_WHEN_LEFT = { 'data-done-when-left': '' };
+/** For a field that saves or closes once it is left, and for a terminal, which has a use for every key. */
+export const LEFT_BY_CLICK = { 'data-left-by-click': '' };
+const isLeftByClick = (text: Element): boolean => text.closest('[data-left-by-click]') !== null;
 
 /** Where letters have a meaning of their own. */
 export const HAS_OWN_KEYS =
@@ -40,12 +41,12 @@ export function goOnWriting(): () => void {
     const text = focusedField();
     if (!control || !text) return;
     event.preventDefault();
-    pressed = { control, text };
+    pressed = isLeftByClick(text) ? null : { control, text };
   };
   const onMouseDown = (event: MouseEvent) => {
     pressed = null;
     const text = focusedField();
-    if (event.defaultPrevented || !text || !hasWords(text) || text.closest('[data-done-when-left]')) return;
+    if (event.defaultPrevented || !text || !hasWords(text) || isLeftByClick(text)) return;
     const control = controlAt(event);
     // An option belongs to its form, which Enter answers.
     const own = control?.closest(`form, ${HAS_OWN_KEYS}`);

@@ -153,6 +153,8 @@ export const PaletteRow = ({ isOption, selected, onPoint, onPick, hook, children
     className={classes(hook, styles.row, selected && styles.selected)}
     onPointerMove={selected ? undefined : onPoint}
     onClick={onPick}
+    // The keys stay with the field above the list, also while it is empty.
+    onMouseDown={event => event.preventDefault()}
     {...(isOption && { role: 'option', 'aria-selected': selected })}
   >
     {children}

@@ -25,3 +25,13 @@ test.each([
   screen.getByText('Old plans');
   expect(screen.queryByText(/^No local checkout/)?.textContent.replace(/.* server /, '')).toBe(told);
 });
+
+test('an item that was clicked is begun by Enter', async () => {
+  setWindowApi({
+    forgeInbox: async () => ({ items: [ITEM, { ...ITEM, number: 97, title: 'New plans' }] }),
+  } as never);
+  render(<InboxPalette onClose={() => {}} />);
+  await userEvent.click(await screen.findByText('New plans'));
+  await userEvent.keyboard('{Enter}');
+  expect(await screen.findByText(/^No local checkout/)).toBeTruthy();
+});

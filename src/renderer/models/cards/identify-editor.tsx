@@ -6,7 +6,7 @@ import type { DeclareForm } from '../../../shared/models.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { Checkbox, Field, LABEL_CLS } from '../../foundation/kit/form.tsx';
-import { DONE_WHEN_LEFT } from '../../foundation/kit/keys-after-click.ts';
+import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { MenuOption } from '../../foundation/kit/menu.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { useWriting } from '../../foundation/writing.ts';
@@ -191,7 +191,7 @@ function ModelSearch({ entries, selected, onSelect }: ModelSearchProps) {
   return (
     <div className={styles.finder} data-esc-owned={results.length > 0 ? '' : undefined}>
       <Field
-        {...DONE_WHEN_LEFT}
+        {...LEFT_BY_CLICK}
         ariaLabel="Search the catalogue"
         placeholder="Search the catalogue…"
         mono={false}

@@ -7,7 +7,7 @@ import type { ForgeRepo } from '../../../shared/forge.ts';
 import { nowMs } from '../../foundation/clock.ts';
 import { Button, LINK_BTN } from '../../foundation/kit/buttons.tsx';
 import { Checkbox, Field } from '../../foundation/kit/form.tsx';
-import { DONE_WHEN_LEFT } from '../../foundation/kit/keys-after-click.ts';
+import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { ListRow } from '../../foundation/kit/layout.tsx';
 import { Callout } from '../../foundation/kit/notes.tsx';
 import { BreloLoader } from '../../foundation/kit/progress.tsx';
@@ -131,7 +131,7 @@ function CloneRoot({ root, onChange }: { root: string; onChange: (root: string) 
       <span>Clone into</span>
       {editing ? (
         <Field
-          {...DONE_WHEN_LEFT}
+          {...LEFT_BY_CLICK}
           ariaLabel="Clone into"
           inputRef={takeFocus}
           value={root}

@@ -1,6 +1,6 @@
 import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef, useState } from 'react';
 import { MODAL, STAYS } from '../../foundation/kit/focus-trap.ts';
-import { DONE_WHEN_LEFT } from '../../foundation/kit/keys-after-click.ts';
+import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { ownEscape } from '../../seats/pieces.tsx';
 
 type TextInput = HTMLInputElement | HTMLTextAreaElement;
@@ -64,7 +64,7 @@ export function useDraft(
   return {
     status,
     input: {
-      ...DONE_WHEN_LEFT,
+      ...LEFT_BY_CLICK,
       ...(isUnsaved && takingBack),
       ...(isUnsaved && accepts?.(draft) !== false && STAYS),
       value: draft ?? value,

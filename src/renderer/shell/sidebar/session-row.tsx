@@ -3,7 +3,7 @@ import { Pin, X } from 'lucide-react';
 import { type ComponentProps, type MouseEvent, type ReactNode, type SyntheticEvent, useState } from 'react';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
-import { DONE_WHEN_LEFT } from '../../foundation/kit/keys-after-click.ts';
+import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
 import { MarqueeLabel } from '../../foundation/kit/marquee-label.tsx';
 import styles from './rail.module.css';
@@ -149,7 +149,7 @@ export function RenameInput(props: Renaming & { size: 'window' | 'project' }) {
   return (
     <input
       ref={begin}
-      {...DONE_WHEN_LEFT}
+      {...LEFT_BY_CLICK}
       className={classes(styles.rename, size === 'project' && styles.ownCase)}
       value={value}
       aria-label="New name"
