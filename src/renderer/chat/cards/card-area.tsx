@@ -14,6 +14,7 @@ import type { ComposerController, ComposerFields } from '../../composer/controll
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
 import { PANE } from '../../foundation/kit/panes.ts';
 import { READ_FIRST } from '../../foundation/kit/stray-presses.ts';
+import { focusedField, hasWords } from '../../foundation/kit/take-focus.ts';
 
 /** Marks a card on which the agent is answered. */
 export const ASKS = { ...READ_FIRST, 'data-asks': '', tabIndex: -1 };
@@ -79,6 +80,14 @@ export function useKeysIntoCards(composer: ComposerController): void {
   }, [composer]);
 }
 
+/** When the transcript is drawn anew, so are the cards in it: whoever wrote on one goes on at the same letter. */
+function goOnIn({ ariaLabel, value, selectionStart, selectionEnd }: HTMLInputElement): void {
+  const fields = shownAreas().flatMap(area => [...area.querySelectorAll('input')]);
+  const field = fields.find(each => each.ariaLabel === ariaLabel && each.value === value);
+  field?.focus();
+  field?.setSelectionRange(selectionStart, selectionEnd);
+}
+
 interface CardAreaProps extends Pick<ComposerController, 'inputRef'> {
   className?: string;
   children?: ReactNode;
@@ -97,7 +106,14 @@ export function CardArea({ inputRef, className, children }: CardAreaProps) {
     const focused = document.activeElement;
     if (focused === document.body || focused?.closest('[inert]')) leave();
   });
-  useLayoutEffect(() => () => leave(), []);
+  useLayoutEffect(
+    () => () => {
+      const field = holdsFocus.current ? focusedField() : null;
+      leave();
+      if (field && hasWords(field)) queueMicrotask(() => goOnIn(field as HTMLInputElement));
+    },
+    [],
+  );
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     const { key, target, currentTarget, nativeEvent } = event;

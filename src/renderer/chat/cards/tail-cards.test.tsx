@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { Fragment } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chatParts } from '../../../../test/support/chat-parts.ts';
 import { installFake } from '../../../../test/support/fake-api.ts';
@@ -44,13 +45,14 @@ function open(more: Partial<QuestionRequest>, members: InstalledApi = {}) {
     opencodeDefaultModel: async () => ({ providerID: 'openai', modelID: 'gpt' }),
     ...members,
   });
-  render(
-    <>
+  const cards = (edition: number) => (
+    <Fragment key={edition}>
       <QuestionCards parts={parts} />
       <PlanQuestion parts={parts} writing={new SentWriting(parts)} />
-    </>,
+    </Fragment>
   );
-  return { ...parts, reply, prompt, user: userEvent.setup() };
+  const { rerender } = render(cards(0));
+  return { ...parts, reply, prompt, user: userEvent.setup(), drawAnew: () => rerender(cards(1)) };
 }
 
 const form: QuestionPrompt[] = [
@@ -91,6 +93,15 @@ test('a form is sent when each of its questions has an answer', async () => {
   ];
   expect(reply).toHaveBeenCalledWith('q', answers, 's');
   await waitFor(() => expect(screen.queryByText('Submit')).toBeNull());
+});
+
+test('whoever writes an answer goes on in it when the transcript is drawn anew', async () => {
+  const { reply, user, composer, drawAnew } = open({ questions: form.slice(2) });
+  render(<textarea ref={composer.inputRef} />);
+  await user.type(screen.getByLabelText('Your own answer: When?'), 'On Fday{ArrowLeft>3}');
+  drawAnew();
+  await user.keyboard('ri{Enter}');
+  expect(reply).toHaveBeenCalledWith('q', [['On Friday']], 's');
 });
 
 test('an answer that fails comes back with what was written', async () => {
