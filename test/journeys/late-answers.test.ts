@@ -98,6 +98,34 @@ test('whoever leaves a draft or the inbox to write to an agent goes on writing t
   expect(await prompt.inputValue()).toBe('Ten minutes of work');
 });
 
+test('a message that comes back late leaves whoever answers a question alone', async () => {
+  const { box, page } = client;
+  const shown = (text: string) => page.getByText(text).filter({ visible: true }).first();
+  const asked = { header: 'Day', question: 'When?', options: [] };
+  box.script([{ say: 'Looking…' }, { hold: 'look' }, { ask: [asked] }]);
+  await row('Landing page copy').click();
+  await promptField(page).fill('Send it out');
+  await page.keyboard.press('Enter');
+  await shown('Looking…').waitFor();
+  await promptField(page).fill('Then tell support');
+  await page.keyboard.press('Alt+Enter');
+  await shown('sending…').waitFor({ state: 'hidden' });
+  box.release('look');
+  const answer = page.getByLabel('Your own answer: When?').filter({ visible: true });
+  await answer.waitFor();
+
+  const held = box.hold('opencode:inbox-cancel');
+  await promptField(page).click();
+  await page.keyboard.press('ArrowUp');
+  await held.arrived();
+  await answer.click();
+  await page.keyboard.type('Fri');
+  held.end();
+  await expect.poll(() => promptField(page).inputValue()).toBe('Then tell support');
+  await page.keyboard.type('day');
+  expect(await answer.inputValue()).toBe('Friday');
+});
+
 test('a setting whose change the box never answers shows again what the box holds, and can be changed', async () => {
   const { box, page } = client;
   const bypass = page

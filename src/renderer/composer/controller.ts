@@ -9,6 +9,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BlobLike } from '../../shared/api.ts';
 import type { ModelSelection } from '../../shared/chat.ts';
 import { installedApi } from '../foundation/api.ts';
+import { isSomebodyWriting } from '../foundation/kit/take-focus.ts';
 import { readPlanSaved, writePlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, PendingScreenshot } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -160,10 +161,10 @@ export class ComposerController {
     if (text.startsWith('/')) await this.lookups.loadCommands(this.config.cwd);
   }
 
-  /** With the caret at the end, unless it is said where. */
+  /** With the caret at the end, unless it is said where. Whoever writes in another field by now stays there. */
   focusInput(caret?: number): void {
     const field = this.inputRef.current;
-    if (!field) return;
+    if (!field || (isSomebodyWriting() && document.activeElement !== field)) return;
     field.focus();
     field.setSelectionRange(caret ?? field.value.length, caret ?? field.value.length);
     if (caret === undefined) field.scrollTop = field.scrollHeight;
