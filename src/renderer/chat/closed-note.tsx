@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { Button } from '../foundation/kit/buttons.tsx';
 import { MeasureColumn } from '../foundation/kit/layout.tsx';
 import { useStore } from '../foundation/store/store.ts';
+import { withdrawError } from '../stream/action-errors.ts';
 import type { SessionStream } from '../stream/session-stream.ts';
 import styles from './chat-panel.module.css';
 import { goOnInNewSession, isMissing, NOT_OPEN } from './closed-chats.ts';
@@ -19,7 +20,7 @@ export function ClosedNote({ sessionId, stream }: { sessionId: string; stream: S
     return () => {
       clearTimeout(timer);
       setClosed(false);
-      if (stream.fields.sendError === NOT_OPEN) stream.setSendError(null);
+      withdrawError(stream, NOT_OPEN);
     };
   }, [missing, stream]);
   if (!missing || !isClosed) return null;

@@ -23,7 +23,7 @@ export function useChatVoice({ stream, transcript }: ChatParts, submit: () => vo
     () => ({
       notes: notesAt(sessionId),
       submit,
-      setSendError: error => stream.setSendError(error),
+      errors: stream,
       // Only a session that was closed leaves the words no field.
       get keepsTake() {
         return hasSuccessor(sessionId) || !!resolveSessionOwner(useStore.getState().projects, sessionId);

@@ -5,6 +5,11 @@ export interface ErrorPlace {
   setSendError: (error: string | null) => void;
 }
 
+/** For what has been told and isn't true any more. */
+export function withdrawError(place: ErrorPlace, error: string | null | undefined): void {
+  if (error && place.fields.sendError === error) place.setSendError(null);
+}
+
 /** What an action has last told there. */
 const told = new WeakMap<ErrorPlace, string>();
 

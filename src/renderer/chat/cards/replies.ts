@@ -9,7 +9,7 @@ import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { resolveToolOutput } from '../../rules/text.ts';
 import { listOf } from '../../rules/values.ts';
-import { beginAction, type ErrorPlace } from '../../stream/action-errors.ts';
+import { beginAction, type ErrorPlace, withdrawError } from '../../stream/action-errors.ts';
 import type { SessionStream } from '../../stream/session-stream.ts';
 import { buildQuestionAnswers } from './questions.ts';
 import {
@@ -101,9 +101,7 @@ async function answer(
     if (isUnanswered(error)) {
       unreplied.set(requestId, lapse);
       card.putBack();
-      card.onGone(() => {
-        if (errors.fields.sendError === message) errors.setSendError(null);
-      });
+      card.onGone(() => withdrawError(errors, message));
     }
     void card.refresh().then(() => card.onGone(lapse));
     return false;

@@ -2,12 +2,13 @@
 import type { StoreApi } from 'zustand';
 import { late } from '../../foundation/late.tsx';
 import { useStore } from '../../foundation/store/store.ts';
+import type { ErrorPlace } from '../../stream/action-errors.ts';
 import type { SessionNotes } from '../../transcript/voice/notes.ts';
 
 /** What voice notes need of the screen around the composer. */
 export interface VoiceHost {
   submit: () => void;
-  setSendError: (error: string | null) => void;
+  errors: ErrorPlace;
   /** A screen that keeps no notes only gets their words. */
   notes?: StoreApi<SessionNotes>;
   /** Its composer may go without the user's doing: a take then ends as words for the next one. */

@@ -25,8 +25,9 @@ test.each([
     focusInput() {},
   } as unknown as ComposerController;
   const submit = vi.fn();
+  const errors = { fields: { sendError: null }, setSendError() {} };
   const recording = { blob: new Blob(), mime: 'audio/webm', durationMs: 2000, peaks: new Uint8Array() };
-  const uploaded = uploadNote(recording, composer, { submit, setSendError() {} }, true);
+  const uploaded = uploadNote(recording, composer, { submit, errors }, true);
   writing.setState({ input: typed });
   // Its words are nowhere else yet.
   expect(isWindowHeld()).toBe(true);

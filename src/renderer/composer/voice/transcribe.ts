@@ -5,6 +5,7 @@ import { nowMs } from '../../foundation/clock.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { holdWindow } from '../../foundation/unsent.ts';
 import { failureText } from '../../rules/failures.ts';
+import { withdrawError } from '../../stream/action-errors.ts';
 import { type PendingVoiceNote, withNote } from '../../transcript/voice/notes.ts';
 import type { ComposerController } from '../controller.ts';
 import { appendBelow } from '../writing.ts';
@@ -78,7 +79,7 @@ export async function uploadNote(
     if (sends) submitNextTick(composer, host);
   } catch (error) {
     pending.fail({ unsent: { blob, mime, sends }, error: failureText(error) });
-    host.setSendError(failureText(error));
+    host.errors.setSendError(failureText(error));
   }
 }
 
@@ -95,7 +96,7 @@ export async function retryNote(
   if (!host.notes?.getState().pending.includes(failed)) return;
   const { peaks, durationMs, unsent, noteId: id } = failed;
   if (unsent) {
-    host.setSendError(null);
+    withdrawError(host.errors, failed.error);
     return uploadNote({ ...unsent, peaks, durationMs }, composer, host, unsent.sends, failed);
   }
   if (!id) return;

@@ -50,7 +50,7 @@ beforeEach(() => {
     },
   );
   voice = new Voice({} as ComposerController);
-  voice.host = { submit() {}, setSendError };
+  voice.host = { submit() {}, errors: { fields: { sendError: null }, setSendError } };
   voice.start();
 });
 

@@ -1,6 +1,7 @@
 /** Speaking into one composer: what its keys and buttons do to the recorder, and what becomes of a take. */
 import { createStore } from 'zustand/vanilla';
 import { useStore } from '../../foundation/store/store.ts';
+import { withdrawError } from '../../stream/action-errors.ts';
 import type { ComposerController } from '../controller.ts';
 import type { VoiceHost } from './late-views.ts';
 import { VoiceRecorder } from './recorder.ts';
@@ -17,7 +18,7 @@ export class Voice {
   readonly store = createStore(() => ({ discardArmed: false, announcement: '' }));
   readonly recorder = new VoiceRecorder({
     onComplete: recording => this.host && void uploadNote(recording, this.composer, this.host, this.sends),
-    onError: message => this.host?.setSendError(message),
+    onError: message => this.host?.errors.setSendError(message),
     onEmpty: () => tell(TOO_SHORT),
     onWarning: tell,
   });
@@ -32,7 +33,7 @@ export class Voice {
 
   start = (): void => {
     this.sends = false;
-    if (this.recorder.phase === 'error') this.host?.setSendError(null);
+    if (this.host) withdrawError(this.host.errors, this.recorder.store.getState().lastError);
     this.announce('Recording started');
     void this.recorder.start();
   };

@@ -62,7 +62,7 @@ export function ConversationView(props: ConversationViewProps) {
   const voice = useMemo(
     () => ({
       submit: () => submitFrom(composer, admission) && scroll.toTail(),
-      setSendError: admission.setSendError,
+      errors: admission,
       notes: notesAt(CTO_SCOPE),
       keepsTake: true,
     }),
