@@ -82,7 +82,8 @@ test.each([
   await press('Clear & start');
   if (first === 'committed') await lists.arrived();
   else await shown('I have read the handoff').waitFor();
-  await promptField(page).press('End');
+  await promptField(page).click();
+  await page.keyboard.press('End');
   await page.keyboard.type(' thought');
   box.release(name);
   await shown('I have read the handoff').waitFor();
