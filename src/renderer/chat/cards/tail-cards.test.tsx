@@ -114,6 +114,16 @@ test('an answer that fails comes back with what was written', async () => {
   expect(reply).toHaveBeenLastCalledWith('q', [['On Friday, after the backfill']], 's');
 });
 
+test('the notice that a question has gone goes when the agent asks it again', async () => {
+  const { user, stream, composer } = open({ questions: form.slice(2) });
+  const { questions } = stream.fields;
+  await user.type(screen.getByRole('textbox'), 'On Friday');
+  act(() => stream.store.setState({ questions: [] }));
+  expect(stream.fields.sendError).toMatch(/^The agent no longer waits/);
+  act(() => stream.store.setState({ questions }));
+  expect([stream.fields.sendError, composer.fields.input]).toEqual([null, 'On Friday']);
+});
+
 test('an answer that is refused because its question has gone is in the composer, below what is there', async () => {
   const { reply, user, composer } = open({ questions: form.slice(2) }, { opencodeQuestions: async () => [] });
   reply.mockRejectedValueOnce(new Error('no such question'));

@@ -8,6 +8,7 @@ import { appendBelow, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import { forgetWriting, writtenAt } from '../../foundation/writing.ts';
+import { type ErrorPlace, withdrawError } from '../../stream/action-errors.ts';
 import { questionsIn, type SessionStream } from '../../stream/session-stream.ts';
 
 export const answerPlace = (requestId: string): string => `answer ${requestId}`;
@@ -75,13 +76,14 @@ export function leaveWords(sessionId: string): void {
 
 const GONE = 'The agent no longer waits for this answer. What you wrote is in the composer.';
 
-/** `setSendError` is for a screen that shows its errors elsewhere. */
+/** `errors` is for a screen that shows them elsewhere. */
 export function useWordsOfGoneRequests(
   stream: SessionStream,
   composer: ComposerController,
-  setSendError: (error: string) => void = stream.setSendError,
+  errors: ErrorPlace = stream,
 ): void {
   useEffect(() => {
+    const gone = new Set<string>();
     const inherit = (requestId: string) => {
       const words = takeWords(requestId);
       if (!words.trim()) return;
@@ -91,7 +93,8 @@ export function useWordsOfGoneRequests(
       composer.changeWriting(({ input }) => ({
         input: isInField ? appendBelow(words, input) : appendBelow(input, words),
       }));
-      setSendError(GONE);
+      gone.add(requestId);
+      errors.setSendError(GONE);
     };
     heirs.set(stream, inherit);
     // A request may have gone while its chat wasn't there to hear of it.
@@ -107,7 +110,8 @@ export function useWordsOfGoneRequests(
       if (questions === before) return;
       const asked = new Set(questions.map(({ id }) => id));
       noteShown(stream.sessionId, questions);
+      if (questions.some(({ id }) => gone.delete(id))) withdrawError(errors, GONE);
       for (const { id } of before) if (!asked.has(id) && !answered.has(id)) inherit(id);
     });
-  }, [stream, composer, setSendError]);
+  }, [stream, composer, errors]);
 }

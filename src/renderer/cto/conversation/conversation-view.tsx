@@ -55,7 +55,7 @@ export function ConversationView(props: ConversationViewProps) {
   useSendingWays(composer, admission);
   useFocusOnArrival(composer, shown);
   useKeysIntoCards(composer);
-  useWordsOfGoneRequests(stream, composer, admission.setSendError);
+  useWordsOfGoneRequests(stream, composer, admission);
   useEffect(() => admission.returning.subscribe(() => composer.leaveHistory()), [admission, composer]);
 
   const [scroll] = useState(() => new TranscriptScroll());
