@@ -57,7 +57,9 @@ function offerUnseen(): void {
       pushAppToast({
         id: draftId,
         message: `“${chat.name}” is closed. What you hadn't sent is in a new session.`,
-        actions: [{ label: 'Show', onClick: () => useStore.getState().setActiveDraft(draftId) }],
+        actions: [
+          { label: 'Show', leaves: true, onClick: () => useStore.getState().setActiveDraft(draftId) },
+        ],
       }),
     );
   }

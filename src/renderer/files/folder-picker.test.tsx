@@ -18,7 +18,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   installFake({
     fsListDirs: async asked => {
-      const dir = !asked || asked === '~' ? '/home/dev' : asked;
+      const dir = (asked || '~').replace('~', '/home/dev');
       const names = FOLDERS[dir];
       if (!names) throw new Error('No such folder');
       return {
@@ -59,6 +59,15 @@ test('a path is typed with what the box has, and chosen', async () => {
   await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([['/home/dev/projects']]));
   await userEvent.keyboard('{Escape}{Escape}');
   expect(onCancel).toHaveBeenCalled();
+});
+
+test('a name below "~" that is typed with a pause stays in one piece', async () => {
+  await open('/home/dev/');
+  await userEvent.clear(field());
+  await userEvent.keyboard('~/projects');
+  await vi.waitFor(() => expect(field().value).toBe('/home/dev/projects'));
+  await userEvent.keyboard('-old');
+  expect(field().value).toBe('/home/dev/projects-old');
 });
 
 test('a folder with several worktrees asks first', async () => {

@@ -156,7 +156,9 @@ function useFolders(open: boolean, initialPath: string) {
       const { dir, entries } = await boxApi().fsListDirs(folder);
       if (!isCurrent()) return;
       change({ rows: entries, loading: false });
-      if (!folder || folder.startsWith('~')) goTo(openedFolder(dir));
+      // A name that is being typed may go on.
+      const isOpened = !completes || /[~/]$/.test(path);
+      if (!folder || folder.startsWith('~')) goTo(isOpened ? openedFolder(dir) : dir);
     } catch (error) {
       if (isCurrent()) change({ rows: [], loading: false, error: failureText(error) });
     }

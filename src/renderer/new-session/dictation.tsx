@@ -3,6 +3,7 @@ import { Mic } from 'lucide-react';
 import type { RefObject } from 'react';
 import { DictateButton, useVoiceEnabled } from '../composer/voice/late-views.ts';
 import { IconButton } from '../foundation/kit/buttons.tsx';
+import { isSomebodyInMidText, takeFocus } from '../foundation/kit/take-focus.ts';
 import type { DraftStart } from './draft-start.ts';
 
 interface DictationProps {
@@ -23,13 +24,18 @@ export function Dictation({ start, promptRef, onRecording }: DictationProps) {
     );
   }
   const append = (words: string) => {
+    const prompt = promptRef.current;
+    // Whoever is in the middle of a sentence goes on there, before the words.
+    const caret =
+      document.activeElement === prompt && isSomebodyInMidText(false) ? prompt?.selectionStart : undefined;
     const held = start.draft?.input ?? '';
-    start.update({ input: held + (/\S$/.test(held) ? ' ' : '') + words });
+    const gap = /\S$/.test(held) || (held && caret !== undefined) ? ' ' : '';
+    start.update({ input: held + gap + words });
     start.store.setState({ error: null });
     requestAnimationFrame(() => {
       const field = promptRef.current;
-      field?.focus();
-      field?.setSelectionRange(field.value.length, field.value.length);
+      takeFocus(field);
+      field?.setSelectionRange(caret ?? field.value.length, caret ?? field.value.length);
     });
   };
   return (

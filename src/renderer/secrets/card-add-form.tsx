@@ -70,7 +70,9 @@ export function CardAddForm(props: CardAddFormProps) {
   // One that is just being saved is its own.
   const isTaken = canSave && !save.busy && secrets.some(isNamesake);
   const submit = async () => {
-    if (canSave && (await save.run())) onClose();
+    const sent = valueField.current?.value;
+    // The rest of a value that is still being typed would go to the agent.
+    if (canSave && (await save.run()) && (valueField.current?.value ?? sent) === sent) onClose();
   };
 
   return (

@@ -55,7 +55,9 @@ export function SecretEditor({
     save.clearError();
   };
   const submit = async () => {
-    if (canSave && (await save.run())) onClose();
+    const sent = value.current?.value;
+    // The rest of a value that is still being typed would go to the agent.
+    if (canSave && (await save.run()) && (value.current?.value ?? sent) === sent) onClose();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return onEnter(submit)(event);

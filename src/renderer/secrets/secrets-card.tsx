@@ -55,7 +55,11 @@ export const SecretsCard = memo(function SecretsCard(props: SecretsCardProps) {
     if (prefillKey) openForm(prefillKey);
   }
 
-  const visible = secrets?.filter(secret => secret.id === editingId || matchesQuery(secret, query));
+  // A secret that is deleted elsewhere stays until its editor closes: the rest of its value would go to the agent.
+  const isEditedIn = (list: SecretMeta[] | null) => !!list?.some(({ id }) => id === editingId);
+  const [listed, setListed] = useState(secrets);
+  if (listed !== secrets && (isEditedIn(secrets) || !isEditedIn(listed))) setListed(secrets);
+  const visible = listed?.filter(secret => secret.id === editingId || matchesQuery(secret, query));
 
   return (
     <section

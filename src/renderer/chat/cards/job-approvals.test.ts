@@ -81,6 +81,20 @@ test('access that was edited holds nobody up once its job is not listed, and sti
   expect(shown().approval?.tools).toEqual(edited);
 });
 
+test('a card stays for as long as somebody types on it', async () => {
+  stop();
+  let isTyping = true;
+  approvals = new JobApprovals('s', () => isTyping);
+  stop = approvals.start();
+  await vi.advanceTimersByTimeAsync(0);
+  waiting = [];
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(shown().approval?.id).toBe('a');
+  isTyping = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(shown().approval).toBeNull();
+});
+
 test.each([
   ['approve', { ok: false, error: 'No room' }, { tools: edited, error: 'No room' }, []],
   [

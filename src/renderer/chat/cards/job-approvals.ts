@@ -9,6 +9,7 @@ import type { Stop } from '../../../shared/bridge.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import { laterInSight } from '../../foundation/in-sight.ts';
+import { isSomebodyInMidText } from '../../foundation/kit/take-focus.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { forgetWriting, takeWriting } from '../../foundation/writing.ts';
 import { BoxLeftError } from '../../rules/failures.ts';
@@ -81,7 +82,10 @@ export class JobApprovals {
   /** Goes up when the polling begins and when it ends. */
   private generation = 0;
 
-  constructor(private readonly sessionId: string) {}
+  constructor(
+    private readonly sessionId: string,
+    private readonly isBeingEdited = () => false,
+  ) {}
 
   /** Asks the box now, and again and again from then on. Returns a function that stops it. */
   start(): () => void {
@@ -140,6 +144,9 @@ export class JobApprovals {
       .catch(() => null);
     if (this.epoch !== epoch || this.generation !== generation || !Array.isArray(polled)) return;
     const asked = new Set(polled.map(({ id }) => id));
+    // The rest of a rule that is being typed would go to the agent. The next poll takes the card away.
+    const { approval } = this.store.getState();
+    if (approval && !asked.has(approval.id) && this.isBeingEdited()) return;
     // Another device has decided, or the box is starting and asks again in a moment.
     if (lastShown && !asked.has(lastShown) && decisions.get(lastShown) !== 'inflight') {
       const edited = takeWriting<PermissionRule[]>(accessPlace(lastShown));
@@ -155,9 +162,12 @@ export class JobApprovals {
   }
 }
 
+const isRuleBeingTyped = (): boolean =>
+  isSomebodyInMidText(false) && document.activeElement!.closest('[data-asks]') !== null;
+
 /** Only the chat that shows asks, and only where jobs need leave. */
 export function useJobApprovals(sessionId: string, isActive: boolean): JobApprovals {
-  const approvals = useMemo(() => new JobApprovals(sessionId), [sessionId]);
+  const approvals = useMemo(() => new JobApprovals(sessionId, isRuleBeingTyped), [sessionId]);
   const chatAutoAllow = useStore(state => state.chatAutoAllow);
   const asks = isActive && !chatAutoAllow;
   useEffect(() => (asks ? approvals.start() : undefined), [approvals, asks]);

@@ -147,7 +147,7 @@ export class SentWriting {
       tone: 'error',
       message: `${name}: ${error}`,
       ttl: null,
-      actions: owner ? [{ label: 'Show', onClick: () => show(sessionId) }] : [],
+      actions: owner ? [{ label: 'Show', leaves: true, onClick: () => show(sessionId) }] : [],
     });
   }
 

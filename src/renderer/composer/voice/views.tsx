@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { once } from '../../foundation/kit/stray-presses.ts';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { formatClock } from '../../transcript/voice/peaks.ts';
 import type { ComposerController } from '../controller.ts';
 import { FrameButton } from '../frame.tsx';
@@ -38,7 +39,7 @@ export function VoiceTake({ composer, host, isActive }: PieceProps & { host: Voi
     if (!isActive && phase === 'recording') voice.pause();
   }, [voice, isActive, phase]);
   useEffect(() => {
-    if (taking) return () => composer.inputRef.current?.focus();
+    if (taking) return () => takeFocus(composer.inputRef.current);
   }, [composer, taking]);
   return (
     <>

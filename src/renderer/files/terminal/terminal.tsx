@@ -58,9 +58,10 @@ function OneTerminal({ active, ...pty }: TerminalProps) {
 
   const { isOver, dropProps } = useFileDrop(async files => {
     setUploads(count => count + 1);
+    // Not when they have arrived: by then somebody may write elsewhere.
+    screen?.focus();
     try {
       await typeDroppedFiles(pty.sessionKey, files);
-      screen?.focus();
     } catch (error) {
       useStore.getState().pushAppToast({ tone: 'error', message: failureText(error) });
     } finally {

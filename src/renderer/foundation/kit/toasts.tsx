@@ -10,6 +10,7 @@ import { BANNER_BTN, IconButton } from './buttons.tsx';
 import { classes } from './classes.ts';
 import { styleForWords } from './endless-words.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
+import { closeModals } from './focus-trap.ts';
 import { MOTION_BASE, MOTION_EASE } from './motion.ts';
 import { once, PRESSES_REPEAT } from './stray-presses.ts';
 import styles from './toasts.module.css';
@@ -55,13 +56,13 @@ export function Toast({ toast, onDismiss }: ToastProps) {
         </div>
         {!!toast.actions?.length && (
           <div className={styles.actions}>
-            {toast.actions.slice(0, MAX_TOAST_ACTIONS).map(({ label, onClick, disabled }, index) => (
+            {toast.actions.slice(0, MAX_TOAST_ACTIONS).map(({ label, onClick, disabled, leaves }, index) => (
               <button
                 key={index}
                 type="button"
                 className={BANNER_BTN}
                 disabled={disabled}
-                onClick={once(onClick)}
+                onClick={once(() => (!leaves || closeModals()) && onClick())}
               >
                 {label}
               </button>

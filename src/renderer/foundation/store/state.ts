@@ -94,6 +94,8 @@ export interface ToastAction {
   label: string;
   onClick: () => void;
   disabled?: boolean;
+  /** It shows something else in the window, so that what lies over that closes first. */
+  leaves?: boolean;
 }
 
 export interface AppToast {

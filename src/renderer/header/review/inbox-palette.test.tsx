@@ -26,6 +26,14 @@ test.each([
   expect(screen.queryByText(/^No local checkout/)?.textContent.replace(/.* server /, '')).toBe(told);
 });
 
+test('a whole number means its own item, wherever that stands in the list', async () => {
+  const other = { ...ITEM, repoKey: 'acme/shop', number: 196 };
+  setWindowApi({ forgeInbox: async () => ({ items: [other, ITEM] }) } as never);
+  render(<InboxPalette onClose={() => {}} />);
+  await userEvent.keyboard('96{Enter}');
+  expect(await screen.findByText(/^No local checkout of web/)).toBeTruthy();
+});
+
 test('an item that was clicked is begun by Enter', async () => {
   setWindowApi({
     forgeInbox: async () => ({ items: [ITEM, { ...ITEM, number: 97, title: 'New plans' }] }),

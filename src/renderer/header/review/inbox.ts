@@ -27,11 +27,13 @@ export async function loadInbox(): Promise<{ items: ForgeInboxItem[]; problem?: 
   };
 }
 
+/** A whole number comes first: the Enter behind it may be quicker than the list. */
 export function filterInbox(items: readonly ForgeInboxItem[], filter: string): ForgeInboxItem[] {
   const wanted = filter.trim().toLowerCase();
-  return items.filter(
-    ({ title, number }) => title.toLowerCase().includes(wanted) || `${number}`.includes(wanted),
-  );
+  const isMeant = ({ number }: ForgeInboxItem) => `${number}` === wanted;
+  return items
+    .filter(({ title, number }) => title.toLowerCase().includes(wanted) || `${number}`.includes(wanted))
+    .toSorted((a, b) => Number(isMeant(b)) - Number(isMeant(a)));
 }
 
 export function inboxDotTone(tone: string | null | undefined): 'error' | 'warn' | 'idle' {

@@ -6,6 +6,7 @@ import { Button } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { ConfirmInline } from '../../foundation/kit/confirm-inline.tsx';
 import { SettingsRow } from '../../foundation/kit/settings-row.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import type { RowTurns } from '../../foundation/row-turns.ts';
 import { useLasting } from '../../foundation/use-lasting.ts';
 import { failureText } from '../../rules/failures.ts';
@@ -146,4 +147,4 @@ export function RowHead({ row, state, list, removal, children }: RowHeadProps) {
 }
 
 const focusLastButton = (buttons: HTMLElement | null) =>
-  (buttons?.lastElementChild as HTMLElement | null)?.focus();
+  takeFocus((buttons?.lastElementChild ?? null) as HTMLElement | null);

@@ -1,6 +1,7 @@
 /** The system's notifications for what the user isn't looking at, and where a click on one leads. */
 import { useEffectEvent } from 'react';
 import type { DesktopNotifyPayload } from '../../../shared/box-services.ts';
+import { closeModals } from '../../foundation/kit/focus-trap.ts';
 import { raisePageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useSubscriptions } from '../../foundation/subscriptions.ts';
@@ -16,7 +17,7 @@ function showNotification({ title, body, tag }: DesktopNotifyPayload, onClick: (
     const notification = new Notification(title || 'Brelo UI', { body: body ?? '', tag });
     notification.onclick = () => {
       window.focus();
-      onClick();
+      if (closeModals()) onClick();
     };
   } catch {
     // The system won't have it, and nothing else can stand in for it.

@@ -6,6 +6,7 @@ import { classes } from '../../foundation/kit/classes.ts';
 import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
 import { MarqueeLabel } from '../../foundation/kit/marquee-label.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import styles from './rail.module.css';
 import type { Dot } from './row-status.ts';
 
@@ -139,13 +140,11 @@ const selectText = (input: HTMLInputElement | null) => {
   input?.select();
 };
 
-/** Its row is drawn anew when its window gets another number. */
-const writeOn = (input: HTMLInputElement | null) => input?.focus();
-
 export function RenameInput(props: Renaming & { size: 'window' | 'project' }) {
   const { value, isUntouched, onChange, onCommit, onCancel, size } = props;
-  // Once: whoever writes the old name again on the way to a longer one would lose it.
-  const [begin] = useState(() => (isUntouched ? selectText : writeOn));
+  // Once: whoever writes the old name again on the way to a longer one would lose it. The row is drawn anew when its
+  // window gets another number, and a name that the box has refused is still open while its user writes elsewhere.
+  const [begin] = useState(() => (isUntouched ? selectText : takeFocus));
   return (
     <input
       ref={begin}
