@@ -32,6 +32,7 @@ test('a large file arrives whole, can be taken back, fails when the box is away,
     });
     await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [picked] });
   };
+  await page.locator('input[type=file]').first().waitFor({ state: 'attached' });
   await pick();
   const chip = page.getByRole('listitem').filter({ hasText: 'picked.bin' });
   await expect.poll(() => chip.getAttribute('title')).toMatch(/^.+\/.*picked\.bin$/);

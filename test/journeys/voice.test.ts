@@ -198,6 +198,7 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
   expect(args[0].text).toBe(`Second: ${TRANSCRIPT}`);
 
   await page.getByRole('treeitem', { name: 'Investigate 500s' }).first().click();
+  await page.getByText('Each request takes').filter({ visible: true }).first().waitFor();
   const browser = await page.context().browser()!.newBrowserCDPSession();
   const { origin } = new URL(page.url());
   await browser.send('Browser.setPermission', {
