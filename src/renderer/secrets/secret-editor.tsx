@@ -47,7 +47,7 @@ export function SecretEditor({
   const { renamed, keyError, canSave, patch } = editorState(opened, draft);
   const save = useAction(null, () => onSave(patch), {
     reload,
-    isDone: (held: SecretMeta[]) => isPatched(held, opened, patch),
+    isDone: (held: SecretMeta[]) => isPatched(held, secret, patch),
   });
   const { busy } = save;
   const change = (fields: Partial<EditorDraft>) => {

@@ -14,7 +14,7 @@ import type { ComposerController, ComposerFields } from '../../composer/controll
 import { firstFocusable, leavesByTab } from '../../foundation/kit/focus-trap.ts';
 import { PANE } from '../../foundation/kit/panes.ts';
 import { READ_FIRST } from '../../foundation/kit/stray-presses.ts';
-import { focusedField, hasWords } from '../../foundation/kit/take-focus.ts';
+import { focusedField } from '../../foundation/kit/take-focus.ts';
 
 /** Marks a card on which the agent is answered. */
 export const ASKS = { ...READ_FIRST, 'data-asks': '', tabIndex: -1 };
@@ -81,9 +81,13 @@ export function useKeysIntoCards(composer: ComposerController): void {
 }
 
 /** When the transcript is drawn anew, so are the cards in it: whoever wrote on one goes on at the same letter. */
-function goOnIn({ ariaLabel, value, selectionStart, selectionEnd }: HTMLInputElement): void {
+function goOnIn(left: HTMLInputElement): void {
+  const { ariaLabel, value, selectionStart, selectionEnd } = left;
+  const cardOf = (field: Element) => field.closest('[data-asks]')?.textContent;
   const fields = shownAreas().flatMap(area => [...area.querySelectorAll('input')]);
-  const field = fields.find(each => each.ariaLabel === ariaLabel && each.value === value);
+  const field = fields.find(
+    each => each.ariaLabel === ariaLabel && each.value === value && cardOf(each) === cardOf(left),
+  );
   field?.focus();
   field?.setSelectionRange(selectionStart, selectionEnd);
 }
@@ -110,7 +114,7 @@ export function CardArea({ inputRef, className, children }: CardAreaProps) {
     () => () => {
       const field = holdsFocus.current ? focusedField() : null;
       leave();
-      if (field && hasWords(field)) queueMicrotask(() => goOnIn(field as HTMLInputElement));
+      if (field) queueMicrotask(() => goOnIn(field as HTMLInputElement));
     },
     [],
   );

@@ -92,7 +92,7 @@ function RuleEditor({ rules, onChange }: RuleEditorProps) {
   return (
     <>
       {rules.map(({ permission, pattern }, at) => (
-        <div key={at} className={styles.rule}>
+        <div key={at} className={styles.rule} data-job-rules="">
           <Field
             ariaLabel="Permission"
             placeholder="permission"

@@ -163,7 +163,7 @@ export class JobApprovals {
 }
 
 const isRuleBeingTyped = (): boolean =>
-  isSomebodyInMidText(false) && document.activeElement!.closest('[data-asks]') !== null;
+  isSomebodyInMidText(false) && document.activeElement!.closest('[data-job-rules]') !== null;
 
 /** Only the chat that shows asks, and only where jobs need leave. */
 export function useJobApprovals(sessionId: string, isActive: boolean): JobApprovals {
