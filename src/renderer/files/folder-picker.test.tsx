@@ -61,13 +61,18 @@ test('a path is typed with what the box has, and chosen', async () => {
   expect(onCancel).toHaveBeenCalled();
 });
 
-test('a name below "~" that is typed with a pause stays in one piece', async () => {
-  await open('/home/dev/');
+test.each([
+  ['~/projects', '-old', '/home/dev/projects-old'],
+  ['~', '/projects', '/home/dev/projects'],
+  ['x{Backspace}', '/srv', '/srv'],
+])('"%s" and after a pause "%s" give %s', async (begun, rest, whole) => {
+  await open('/srv/');
   await userEvent.clear(field());
-  await userEvent.keyboard('~/projects');
-  await vi.waitFor(() => expect(field().value).toBe('/home/dev/projects'));
-  await userEvent.keyboard('-old');
-  expect(field().value).toBe('/home/dev/projects-old');
+  await userEvent.keyboard(begun);
+  // The box has told what "~" stands for, or would have by now.
+  await new Promise(resolve => setTimeout(resolve, 300));
+  await userEvent.keyboard(rest);
+  expect(field().value).toBe(whole);
 });
 
 test('a folder with several worktrees asks first', async () => {

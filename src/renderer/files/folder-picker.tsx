@@ -77,6 +77,7 @@ export function FolderPickerModal({
 
   const choose = async () => {
     if (isChoosing) return;
+    if (!picker.path.trim()) return picker.go();
     const chosenIn = opening.current;
     const folder = chosenFolder(picker.path);
     setChoosing(true);
@@ -156,9 +157,9 @@ function useFolders(open: boolean, initialPath: string) {
       const { dir, entries } = await boxApi().fsListDirs(folder);
       if (!isCurrent()) return;
       change({ rows: entries, loading: false });
-      // A name that is being typed may go on.
-      const isOpened = !completes || /[~/]$/.test(path);
-      if (!folder || folder.startsWith('~')) goTo(isOpened ? openedFolder(dir) : dir);
+      // What is being typed may go on: a name, and in an emptied field any path.
+      const goesOn = completes && !path.endsWith('/');
+      if (folder.startsWith('~') || (!folder && !goesOn)) goTo(goesOn ? dir : openedFolder(dir));
     } catch (error) {
       if (isCurrent()) change({ rows: [], loading: false, error: failureText(error) });
     }

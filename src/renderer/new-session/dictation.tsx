@@ -26,16 +26,17 @@ export function Dictation({ start, promptRef, onRecording }: DictationProps) {
   const append = (words: string) => {
     const prompt = promptRef.current;
     // Whoever is in the middle of a sentence goes on there, before the words.
-    const caret =
-      document.activeElement === prompt && isSomebodyInMidText(false) ? prompt?.selectionStart : undefined;
+    const isWriting = prompt !== null && document.activeElement === prompt && isSomebodyInMidText(false);
+    const selected = isWriting ? ([prompt.selectionStart, prompt.selectionEnd] as const) : undefined;
     const held = start.draft?.input ?? '';
-    const gap = /\S$/.test(held) || (held && caret !== undefined) ? ' ' : '';
+    const gap = /\S$/.test(held) || (held && selected) ? ' ' : '';
     start.update({ input: held + gap + words });
     start.store.setState({ error: null });
     requestAnimationFrame(() => {
       const field = promptRef.current;
       takeFocus(field);
-      field?.setSelectionRange(caret ?? field.value.length, caret ?? field.value.length);
+      const end = field?.value.length ?? 0;
+      field?.setSelectionRange(...(selected ?? ([end, end] as const)));
     });
   };
   return (

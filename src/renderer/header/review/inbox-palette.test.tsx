@@ -26,11 +26,11 @@ test.each([
   expect(screen.queryByText(/^No local checkout/)?.textContent.replace(/.* server /, '')).toBe(told);
 });
 
-test('a whole number means its own item, wherever that stands in the list', async () => {
+test.each(['96', '#96'])('"%s" means its own item, wherever that stands in the list', async number => {
   const other = { ...ITEM, repoKey: 'acme/shop', number: 196 };
   setWindowApi({ forgeInbox: async () => ({ items: [other, ITEM] }) } as never);
   render(<InboxPalette onClose={() => {}} />);
-  await userEvent.keyboard('96{Enter}');
+  await userEvent.keyboard(`${number}{Enter}`);
   expect(await screen.findByText(/^No local checkout of web/)).toBeTruthy();
 });
 

@@ -30,9 +30,10 @@ export async function loadInbox(): Promise<{ items: ForgeInboxItem[]; problem?: 
 /** A whole number comes first: the Enter behind it may be quicker than the list. */
 export function filterInbox(items: readonly ForgeInboxItem[], filter: string): ForgeInboxItem[] {
   const wanted = filter.trim().toLowerCase();
-  const isMeant = ({ number }: ForgeInboxItem) => `${number}` === wanted;
+  const digits = wanted.replace(/^[#!]/, '');
+  const isMeant = ({ number }: ForgeInboxItem) => `${number}` === digits;
   return items
-    .filter(({ title, number }) => title.toLowerCase().includes(wanted) || `${number}`.includes(wanted))
+    .filter(({ title, number }) => title.toLowerCase().includes(wanted) || `${number}`.includes(digits))
     .toSorted((a, b) => Number(isMeant(b)) - Number(isMeant(a)));
 }
 

@@ -78,7 +78,8 @@ export function useSeatEdits(view: ProviderView, report: (outcome: Outcome) => v
         each => each.id === id && each.label === label,
       );
     edit(`rename:${id}`, call, isDone, `Renamed to “${label}”.`, "Couldn't rename", () =>
-      setRenaming(open => (open?.id === id ? null : open)),
+      // Whoever has typed on meanwhile isn't done.
+      setRenaming(open => (open?.id === id && open.draft === draft ? null : open)),
     );
   }
 

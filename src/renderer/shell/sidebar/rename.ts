@@ -2,24 +2,32 @@
 import { useCallback, useRef, useState } from 'react';
 import { renameProject, renameWindow } from '../../foundation/change-sessions.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { type PlaceOrProject, resolveSessionOwner, windowAt } from '../../rules/place.ts';
+import { type PlaceOrProject, resolveSessionOwner } from '../../rules/place.ts';
 import { showFailure } from './notices.ts';
 import type { Renaming } from './session-row.tsx';
 
 interface Target extends PlaceOrProject {
   old: string;
-  /** The window's number may become another's while its name is being typed. */
+  /** The window's number may become another's while its name is being typed, and the project's name another. */
   sessionId: string | null;
 }
 
-const sessionAt = ({ project, window }: PlaceOrProject): string | null =>
-  window === undefined
-    ? null
-    : (windowAt(useStore.getState().projects, { project, window })?.window.opencodeSessionId ?? null);
+function sessionAt({ project, window }: PlaceOrProject): string | null {
+  const windows = useStore.getState().projects.find(each => each.tmuxSession === project)?.windows;
+  const found = windows?.find(each =>
+    window === undefined ? each.opencodeSessionId : each.index === window,
+  );
+  return found?.opencodeSessionId ?? null;
+}
 
 /** Null when its session has been closed. */
-const placeNow = ({ sessionId, project, window }: Target): PlaceOrProject | null =>
-  sessionId === null ? { project, window } : resolveSessionOwner(useStore.getState().projects, sessionId);
+function placeNow({ sessionId, project, window }: Target): PlaceOrProject | null {
+  const { projects } = useStore.getState();
+  const isListed = window === undefined && projects.some(({ tmuxSession }) => tmuxSession === project);
+  if (sessionId === null || isListed) return { project, window };
+  const owner = resolveSessionOwner(projects, sessionId);
+  return owner && window === undefined ? { project: owner.project } : owner;
+}
 
 export function useRename() {
   const [target, setTarget] = useState<Target | null>(null);
@@ -43,7 +51,7 @@ export function useRename() {
         if (window === undefined) await renameProject(project, name);
         else await renameWindow({ project, window }, name);
       } catch (error) {
-        sent.current = null;
+        if (sent.current === target) sent.current = null;
         return showFailure(error);
       }
     }
@@ -58,7 +66,11 @@ export function useRename() {
       ? {
           value,
           isUntouched: value === target?.old,
-          onChange: setValue,
+          onChange: typed => {
+            setValue(typed);
+            // It stays open for the rest of a name that was sent too early, which would go to the agent.
+            if (target === sent.current) setTarget({ ...target!, old: '' });
+          },
           onCommit: commitRename,
           onCancel: () => setTarget(null),
         }

@@ -265,6 +265,25 @@ describe('renaming', () => {
     expect(tmuxRenameSession).toHaveBeenCalledTimes(1);
   });
 
+  test('a name that was sent too early is typed to its end', async () => {
+    let answer = () => {};
+    const tmuxRenameSession = vi.fn(async ({ newName }: { newName: string }) => {
+      await new Promise<void>(resolve => (answer = resolve));
+      show([{ ...projects[0]!, tmuxSession: newName }, projects[1]!]);
+      return { name: newName };
+    });
+    open({ tmuxRenameSession });
+    await userEvent.dblClick(screen.getByText('app'));
+    await userEvent.keyboard('core{Enter}-s');
+    await act(async () => answer());
+    await userEvent.keyboard('ervices{Enter}');
+    expect(tmuxRenameSession.mock.lastCall).toEqual([
+      { oldName: 'core', newName: 'core-services', returnName: true },
+    ]);
+    await act(async () => answer());
+    expect(screen.queryByRole('textbox')).toBeNull();
+  });
+
   test('the project in view stays in view with its session, though its new name arrives before the answer', async () => {
     open({
       async tmuxRenameSession({ newName }) {
