@@ -86,9 +86,12 @@ test('a long conversation shows its end after every turn', async () => {
     box.agents.ask(session, 'Go on', [...quiet.flat(), { say: `Turn ${turn} is over.` }]);
     const end = page.getByText(`Turn ${turn} is over.`);
     // Whoever has opened something stays with it.
-    await end.or(jump).first().waitFor();
-    if (await jump.isVisible()) await jump.click();
-    await end.waitFor();
+    // On a busy machine the button may show for a moment, and go by itself.
+    const reachEnd = async () => {
+      if (await jump.isVisible()) await jump.click({ timeout: 1000 }).catch(() => {});
+      return end.isVisible();
+    };
+    await expect.poll(reachEnd).toBe(true);
     await closed().evaluateAll((all: HTMLElement[]) => all.at(-1)?.click());
     // Until the list has measured what was opened, and would have lost its rows.
     await page.waitForTimeout(500);
