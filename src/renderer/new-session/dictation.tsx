@@ -27,7 +27,7 @@ export function Dictation({ start, promptRef, onRecording }: DictationProps) {
     const prompt = promptRef.current;
     // Whoever is in the middle of a sentence goes on there, before the words.
     const isWriting = prompt !== null && document.activeElement === prompt && isSomebodyInMidText(false);
-    const selected = isWriting ? ([prompt.selectionStart, prompt.selectionEnd] as const) : undefined;
+    const selected = isWriting && { from: prompt.selectionStart, to: prompt.selectionEnd };
     const held = start.draft?.input ?? '';
     const gap = /\S$/.test(held) || (held && selected) ? ' ' : '';
     start.update({ input: held + gap + words });
@@ -36,7 +36,8 @@ export function Dictation({ start, promptRef, onRecording }: DictationProps) {
       const field = promptRef.current;
       takeFocus(field);
       const end = field?.value.length ?? 0;
-      field?.setSelectionRange(...(selected ?? ([end, end] as const)));
+      const { from, to } = selected || { from: end, to: end };
+      field?.setSelectionRange(from, to);
     });
   };
   return (

@@ -3,6 +3,8 @@
  * pressed a button or a shortcut has asked for the field, and gets it.
  */
 
+import { useState } from 'react';
+
 const TEXT_FIELDS =
   'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="button"])';
 
@@ -85,6 +87,21 @@ export function isSomebodyInMidText(wordsCount = true): boolean {
 /** Fits a ref. */
 export function takeFocus(element: HTMLElement | null): void {
   if (element && !isSomebodyWriting()) element.focus();
+}
+
+function selectAll(field: HTMLInputElement | null): void {
+  field?.focus();
+  field?.select();
+}
+
+/**
+ * The ref of a field in which something gets another name: the old one is selected. Its row may be drawn anew while it is
+ * being typed, or while its user writes elsewhere. Decided once: whoever writes the old name again on the way to a longer
+ * one would lose it.
+ */
+export function useNameRef(isUntouched: boolean) {
+  const [begin] = useState(() => (isUntouched ? selectAll : takeFocus));
+  return begin;
 }
 
 /** For the ref of a card that a button far from it has opened: whoever pressed that by a key goes on in the card. */

@@ -1,12 +1,12 @@
 /** One seat in the seats panel: who it is, what can be done with it, how much of it is used. */
 import { Pencil } from 'lucide-react';
-import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
 import type { ProviderView, Seat } from '../../../shared/box-services.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
-import { takeFocus } from '../../foundation/kit/take-focus.ts';
+import { useNameRef } from '../../foundation/kit/take-focus.ts';
 import looks from '../looks.module.css';
 import { ownEscape, QuestionInPlace } from '../pieces.tsx';
 import { hasSeatChoice, type SeatPlace } from '../places.ts';
@@ -36,16 +36,9 @@ interface RenamableProps extends Pick<Renaming, 'kind' | 'id'> {
   children: ReactNode;
 }
 
-function selectAll(field: HTMLInputElement | null): void {
-  field?.focus();
-  field?.select();
-}
-
-/** An account's name moves to another row when a second seat comes, and its user types on. */
-function NameField({ isUntouched, ...field }: ComponentProps<'input'> & { isUntouched: boolean }) {
-  const [begin] = useState(() => (isUntouched ? selectAll : takeFocus));
-  return <input ref={begin} className={INPUT_BASE} spellCheck={false} {...field} />;
-}
+const NameField = ({ isUntouched, ...field }: ComponentProps<'input'> & { isUntouched: boolean }) => (
+  <input ref={useNameRef(isUntouched)} className={INPUT_BASE} spellCheck={false} {...field} />
+);
 
 export function Renamable({ kind, id, label, edits, className, children }: RenamableProps) {
   const { renaming, setRenaming, busy } = edits;

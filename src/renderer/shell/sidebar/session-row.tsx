@@ -1,12 +1,12 @@
 /** What the rows of the sidebar's rail are made of. */
 import { Pin, X } from 'lucide-react';
-import { type ComponentProps, type MouseEvent, type ReactNode, type SyntheticEvent, useState } from 'react';
+import type { ComponentProps, MouseEvent, ReactNode, SyntheticEvent } from 'react';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { LEFT_BY_CLICK } from '../../foundation/kit/keys-after-click.ts';
 import { ROW_SELECTED } from '../../foundation/kit/layout.tsx';
 import { MarqueeLabel } from '../../foundation/kit/marquee-label.tsx';
-import { takeFocus } from '../../foundation/kit/take-focus.ts';
+import { useNameRef } from '../../foundation/kit/take-focus.ts';
 import styles from './rail.module.css';
 import type { Dot } from './row-status.ts';
 
@@ -135,19 +135,11 @@ export interface Renaming {
 
 const keepInside = (event: SyntheticEvent) => event.stopPropagation();
 
-const selectText = (input: HTMLInputElement | null) => {
-  input?.focus();
-  input?.select();
-};
-
 export function RenameInput(props: Renaming & { size: 'window' | 'project' }) {
   const { value, isUntouched, onChange, onCommit, onCancel, size } = props;
-  // Once: whoever writes the old name again on the way to a longer one would lose it. The row is drawn anew when its
-  // window gets another number, and a name that the box has refused is still open while its user writes elsewhere.
-  const [begin] = useState(() => (isUntouched ? selectText : takeFocus));
   return (
     <input
-      ref={begin}
+      ref={useNameRef(isUntouched)}
       {...LEFT_BY_CLICK}
       className={classes(styles.rename, size === 'project' && styles.ownCase)}
       value={value}
