@@ -33,7 +33,7 @@ export function ensurePackages() {
   say('Installing packages…');
   // On Windows npm is a script, which only a shell can run.
   const shell = process.platform === 'win32';
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { shell });
+  run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'], { shell });
   writeFileSync(stamp, wanted);
 }
 
