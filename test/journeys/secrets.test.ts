@@ -144,6 +144,27 @@ test('secrets are added, renamed, replaced and deleted, and their values are aft
     await button('Edit DATABASE_URL').waitFor();
     expect(held('DATABASE_URL')).toEqual([`project ${MARK}-half`]);
 
+    // Whoever has sent a value too early types it to its end, and a search leaves a value that is being typed alone.
+    const saving = box.hold('secrets:set', 'replies');
+    await button('+ Add secret').click();
+    await page.keyboard.type('EARLY');
+    await page.getByLabel('Value', { exact: true }).fill(`${MARK}-ha`);
+    await page.keyboard.press('Enter');
+    await saving.arrived();
+    await page.keyboard.type('lf');
+    saving.end();
+    await button('Replace').waitFor();
+    await page.keyboard.press('Enter');
+    await expect.poll(() => held('EARLY')).toEqual([`shared ${MARK}-half`]);
+    await button('Edit EARLY').click();
+    await button('Replace value…').click();
+    await page.keyboard.type(`${MARK}-whole`);
+    await page.getByLabel('Search secrets').fill('SMTP');
+    await button('Edit DATABASE_URL').waitFor({ state: 'detached' });
+    await page.getByLabel('New value').press('Enter');
+    await expect.poll(() => held('EARLY')).toEqual([`shared ${MARK}-whole`]);
+    await page.getByLabel('Search secrets').fill('');
+
     // Escape, even held, closes the editor and no more, and a deletion that fails says what is left.
     await button('Edit SMTP_PASSWORD').click();
     await page.keyboard.down('Escape');

@@ -11,7 +11,7 @@ import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { listChatWindows } from './groups.ts';
-import { onEnter, TakenNote, ValueField } from './parts.tsx';
+import { onEnter, TakenNote, useSaveAndClose, ValueField } from './parts.tsx';
 import {
   type AddDraft,
   buildAddInput,
@@ -78,9 +78,8 @@ export function AddSecretDialog({ secrets, reload, onClose }: AddSecretDialogPro
   };
   const canAdd = canAddSecret(draft);
   const isTaken = canAdd && !add.busy && secrets.some(isNamesake);
-  const submit = async () => {
-    if (canAdd && (await add.run())) onClose();
-  };
+  const saveAndClose = useSaveAndClose(typed, add.run, onClose);
+  const submit = () => canAdd && saveAndClose();
 
   return (
     <Modal label="Add secret" onDismiss={onClose}>

@@ -7,7 +7,7 @@ import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { Select } from '../foundation/kit/select.tsx';
 import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
-import { onEnter, TakenNote, VALUE_NOTE, ValueField } from './parts.tsx';
+import { onEnter, TakenNote, useSaveAndClose, VALUE_NOTE, ValueField } from './parts.tsx';
 import { isStored, isValidSecretKey, isWrongKey, KEY_ERROR, refuseUnwarned } from './rules.ts';
 import styles from './secrets.module.css';
 
@@ -69,11 +69,8 @@ export function CardAddForm(props: CardAddFormProps) {
   const canSave = isValidSecretKey(key) && value !== '';
   // One that is just being saved is its own.
   const isTaken = canSave && !save.busy && secrets.some(isNamesake);
-  const submit = async () => {
-    const sent = valueField.current?.value;
-    // The rest of a value that is still being typed would go to the agent.
-    if (canSave && (await save.run()) && (valueField.current?.value ?? sent) === sent) onClose();
-  };
+  const saveAndClose = useSaveAndClose([key, value, hint].join('\n'), save.run, onClose);
+  const submit = () => canSave && saveAndClose();
 
   return (
     <div className={classes(styles.form, !!asked && styles.prefilled)}>

@@ -72,6 +72,20 @@ export const onEnter = (submit: () => void) => (event: KeyboardEvent) => {
   submit();
 };
 
+/**
+ * Closes a form once it is saved, but not under somebody who has typed on: the rest of a value would go to the agent, or
+ * by its next blank into another form, where it can be read.
+ */
+export function useSaveAndClose(typed: unknown, save: () => Promise<boolean>, onClose: () => void) {
+  const latest = useRef(typed);
+  useLayoutEffect(() => {
+    latest.current = typed;
+  });
+  return async () => {
+    if ((await save()) && latest.current === typed) onClose();
+  };
+}
+
 /** For a control that something takes the place of: when that goes and takes the focus along, it comes back here. */
 export function useFocusBack(replaced: boolean) {
   const control = useRef<HTMLButtonElement>(null);

@@ -11,7 +11,7 @@ import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { takeFocus } from '../foundation/kit/take-focus.ts';
 import { useAction } from '../foundation/use-action.ts';
 import { countOf, relativeAge } from '../rules/format.ts';
-import { onEnter, useFocusBack, VALUE_NOTE, ValueField } from './parts.tsx';
+import { onEnter, useFocusBack, useSaveAndClose, VALUE_NOTE, ValueField } from './parts.tsx';
 import { type EditorDraft, editorState, isPatched, secretScopeLabel } from './rules.ts';
 import styles from './secrets.module.css';
 
@@ -54,11 +54,8 @@ export function SecretEditor({
     setDraft({ ...draft, ...fields });
     save.clearError();
   };
-  const submit = async () => {
-    const sent = value.current?.value;
-    // The rest of a value that is still being typed would go to the agent.
-    if (canSave && (await save.run()) && (value.current?.value ?? sent) === sent) onClose();
-  };
+  const saveAndClose = useSaveAndClose(draft, save.run, onClose);
+  const submit = () => canSave && saveAndClose();
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return onEnter(submit)(event);
     event.preventDefault();

@@ -88,10 +88,12 @@ export function SecretsSettings({ onNavigated }: { onNavigated: () => void }) {
 
   const counts = useMemo(() => countByScope(secrets, wanted), [secrets, wanted]);
   const overrides = useMemo(() => computeOverrides(secrets, projects), [secrets, projects]);
-  const groups = useMemo(
-    () => groupSecrets(filterSecrets(secrets, wanted, filter), projects, chats.data ?? undefined),
-    [secrets, wanted, filter, projects, chats.data],
-  );
+  const groups = useMemo(() => {
+    const found = new Set(filterSecrets(secrets, wanted, filter));
+    // What is typed in an editor would go with it.
+    const shown = secrets.filter(secret => found.has(secret) || secret.id === editingId);
+    return groupSecrets(shown, projects, chats.data ?? undefined);
+  }, [secrets, wanted, filter, projects, chats.data, editingId]);
 
   const rows = (items: SecretMeta[]) =>
     items.map(secret => (

@@ -43,12 +43,12 @@ interface FieldProps {
   footer?: ReactNode;
   multiline?: boolean;
   rows?: number;
+  inputRef?: Ref<HTMLInputElement>;
   /** This and what follows concerns single-line fields only. */
   type?: string;
   min?: number | string;
   max?: number | string;
   autoComplete?: string;
-  inputRef?: Ref<HTMLInputElement>;
 }
 
 export function Field({
@@ -90,7 +90,7 @@ export function Field({
       )}
       <div className={styles.frame}>
         {multiline ? (
-          <textarea {...input} rows={rows} />
+          <textarea {...input} ref={inputRef as Ref<HTMLTextAreaElement>} rows={rows} />
         ) : (
           <input {...input} ref={inputRef} type={type} min={min} max={max} autoComplete={autoComplete} />
         )}

@@ -6,6 +6,7 @@ import { boxApi } from '../../foundation/api.ts';
 import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { Field } from '../../foundation/kit/form.tsx';
 import { Card } from '../../foundation/kit/layout.tsx';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { useBusy } from '../../foundation/use-busy.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { routinesToast, runAction } from '../actions.ts';
@@ -46,6 +47,7 @@ function useMemoryEdit(routineId: string, memory: string, reload: () => Promise<
   });
   return {
     isOpen: isOpen || writing.isChanged,
+    isAskedFor: isOpen,
     text,
     /** A run or somebody else has written to the note since: saving takes the place of that. */
     isOvertaken: ![from, text, saved].includes(memory),
@@ -115,6 +117,7 @@ export function MemoryBox({ detail: { routine, memory }, runs, reload }: MemoryB
               ariaLabel="Memory"
               multiline
               rows={12}
+              inputRef={edit.isAskedFor ? takeFocus : undefined}
               value={edit.text}
               onChange={event => edit.change(event.target.value)}
             />

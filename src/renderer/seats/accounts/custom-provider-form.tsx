@@ -8,7 +8,7 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
 import { useAction } from '../../foundation/use-action.ts';
 import { useIsShown } from '../../foundation/use-is-shown.ts';
-import { useWriting } from '../../foundation/writing.ts';
+import { useWriting, writtenAt } from '../../foundation/writing.ts';
 import { BoxLeftError, failureText, hidingSecret } from '../../rules/failures.ts';
 import { countOf } from '../../rules/format.ts';
 import { isEqual } from '../../rules/keep-same.ts';
@@ -34,6 +34,8 @@ import {
 } from './endpoints.ts';
 import { ModelChecklist } from './model-checklist.tsx';
 
+/** Where the new endpoint is written. */
+const PLACE = 'new endpoint';
 const EMPTY_DRAFT: EndpointDraft = { name: '', baseURL: '' };
 
 const WORK_LABELS = { probe: 'Probing…', save: 'Saving…', restart: 'Restarting opencode…' };
@@ -48,7 +50,7 @@ interface CustomProviderFormProps {
 export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFormProps) {
   const headingId = useId();
   const isShown = useIsShown();
-  const writing = useWriting('new endpoint', EMPTY_DRAFT);
+  const writing = useWriting(PLACE, EMPTY_DRAFT);
   const draft = writing.value;
   const [apiKey, setApiKey] = useState('');
   const [found, setFound] = useState<{ models: string[]; ticked: string[] } | null>(null);
@@ -68,7 +70,8 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
   async function probe() {
     setWork('probe');
     const models = await discoverModels(baseURL, apiKey, discoveryFailureWords);
-    setFound({ models, ticked: models });
+    // "Edit details" may have led to another address meanwhile: Enter would save these models for it.
+    if (writtenAt<EndpointDraft>(PLACE)?.baseURL.trim() === baseURL) setFound({ models, ticked: models });
   }
 
   async function save(enabledModels: string[], mayReplace: boolean) {
@@ -94,8 +97,9 @@ export function CustomProviderForm({ subscriptions, onSaved }: CustomProviderFor
       if (isShown()) setRestartDue(true);
       else putRestartOff();
     }
-    writing.forget();
-    setApiKey('');
+    // "Edit details" may have led to the next endpoint meanwhile.
+    writing.forget(draft);
+    setApiKey(held => (held === apiKey ? '' : held));
     setFound(null);
     setSavedId(null);
   }

@@ -6,7 +6,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { INPUT_BASE } from '../../foundation/kit/form.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
-import { useNameRef } from '../../foundation/kit/take-focus.ts';
+import { isSomebodyWriting, useNameRef } from '../../foundation/kit/take-focus.ts';
 import looks from '../looks.module.css';
 import { ownEscape, QuestionInPlace } from '../pieces.tsx';
 import { hasSeatChoice, type SeatPlace } from '../places.ts';
@@ -36,8 +36,14 @@ interface RenamableProps extends Pick<Renaming, 'kind' | 'id'> {
   children: ReactNode;
 }
 
+/** It stays open when it is left, and moves to another row when its account gets a second seat. */
 const NameField = ({ isUntouched, ...field }: ComponentProps<'input'> & { isUntouched: boolean }) => (
-  <input ref={useNameRef(isUntouched)} className={INPUT_BASE} spellCheck={false} {...field} />
+  <input
+    ref={useNameRef(isUntouched && !isSomebodyWriting())}
+    className={INPUT_BASE}
+    spellCheck={false}
+    {...field}
+  />
 );
 
 export function Renamable({ kind, id, label, edits, className, children }: RenamableProps) {

@@ -93,8 +93,10 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
   /** Whoever comes by a key goes on from the session in front. */
   const onFocus = ({ target, currentTarget }: FocusEvent) => {
     focusProps.onFocus();
-    if (target !== currentTarget || !target.matches(':focus-visible')) return;
     const rows = [...currentTarget.querySelectorAll<HTMLElement>('[data-nav-row]')];
+    // Whoever has typed a name goes on from its row, also when the mouse has led there.
+    if (target.matches('input')) rail.focusAt(rows.findIndex(row => row.contains(target)));
+    if (target !== currentTarget || !target.matches(':focus-visible')) return;
     const selected = rows.findIndex(row => row.ariaSelected === 'true');
     if (selected < 0) return;
     rail.focusAt(selected);
