@@ -79,7 +79,11 @@ export function TextField(props: TextFieldProps) {
         aria-autocomplete="list"
         aria-controls={selected === undefined ? undefined : listId}
         aria-activedescendant={selected === undefined ? undefined : typeaheadRowId(listId, selected)}
-        onInput={({ currentTarget }) => composer.type(currentTarget.value, currentTarget.selectionStart)}
+        onInput={({ currentTarget }) => {
+          composer.type(currentTarget.value, currentTarget.selectionStart);
+          // Chosen, a command would go to the agent as a message.
+          if (!takesCommands && composer.fields.typeahead?.mode === 'command') composer.closeTypeahead();
+        }}
         onKeyDown={onKeyDown}
         onPaste={event => {
           if (composer.pasteImages(event.clipboardData)) event.preventDefault();

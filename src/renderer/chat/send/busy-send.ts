@@ -69,7 +69,7 @@ export class BusySends {
     const mayBeCommand = plan.kind === 'command' || (!commands && splitSlashText(text) !== null);
     const rowId = mayBeCommand ? LOCAL_PREFIX + id : id;
     this.pending.add({ id: rowId, text, delivery, attachmentCount: media.length });
-    const taken = this.writing.take(written, sent);
+    const taken = this.writing.take(written, sent, id);
     stream.setSendError(null);
     rememberPrompt(composer, text);
 

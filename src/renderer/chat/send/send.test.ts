@@ -184,6 +184,14 @@ test('a prompt that the box takes in after it was given back leaves the field ag
   expect(stream.fields.sendError).toBeNull();
 });
 
+test('a prompt waits for its files, and the word of it goes when they are there', async () => {
+  composer.setAttachments(() => [{ ...picture, status: 'uploading' }]);
+  await write('Look');
+  expect([prompts(), stream.fields.sendError]).toEqual([0, 'Wait for attachments to finish uploading.']);
+  composer.setAttachments(() => [picture]);
+  expect([composer.fields.input, stream.fields.sendError]).toEqual(['Look', null]);
+});
+
 test('failed sends come back in their order, above what was typed meanwhile', async () => {
   await startTurn();
   box.fail('opencode:prompt', 'Too long.');
@@ -290,6 +298,20 @@ test('the newest waiting message comes back to be edited, also when the answer t
   composer.setInput('And');
   await vi.waitFor(() => expect(waiting()).toEqual([]));
   await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger\n\nAnd'));
+});
+
+test('waiting messages that are taken back stand in the order in which they were sent, with their files', async () => {
+  await startTurn();
+  composer.setAttachments(() => [picture]);
+  await write('One');
+  await write('Two');
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(2));
+  for (const text of ['Two', 'One\n\nTwo']) {
+    sender.pending.editLast();
+    await vi.waitFor(() => expect(composer.fields.input).toBe(text));
+    await vi.waitFor(() => expect(sender.pending.store.getState().busyIds.size).toBe(0));
+  }
+  expect(composer.fields.attachments).toEqual([picture]);
 });
 
 test('a waiting message comes back once, though the first try for it and its own call break', async () => {

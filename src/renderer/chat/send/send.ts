@@ -104,7 +104,9 @@ export class Sender {
     const submitAttachments = attached ?? attachments;
     if (isMissing(transcript.sessionId)) return this.writing.report(NOT_OPEN);
     if (submitAttachments.some(({ status }) => status === 'uploading')) {
-      return this.writing.report('Wait for attachments to finish uploading.');
+      const { writing } = composer;
+      const isOver = () => !writing.getState().attachments.some(({ status }) => status === 'uploading');
+      return this.writing.complain('Wait for attachments to finish uploading.', isOver);
     }
     const text = promptText(typed ?? input, submitAttachments);
     if (!text) return;
@@ -212,7 +214,7 @@ export class Sender {
     let trace = traceOfPrompt(id);
     const mentions = resolveAgentMentions(text, composer.fields.agentMentions);
     rememberPrompt(composer, text);
-    const taken = this.writing.take(written, sent);
+    const taken = this.writing.take(written, sent, id);
     stream.setSendError(null);
     void stream.refreshBranch(composer.config.cwd);
     const todos = activeTodosOf(stream.fields, transcript.messages);

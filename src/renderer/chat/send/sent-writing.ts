@@ -3,6 +3,7 @@
  * have carried it over before it broke: then it comes back only when the box doesn't have it.
  */
 import { appendBelow, joinWritings, NO_WRITING, type Writing } from '../../composer/writing.ts';
+import { ofBox } from '../../foundation/box-left.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
@@ -19,12 +20,18 @@ const VERDICT_TEXT = {
   unknown: "Your box can't tell whether the message arrived. Check before you send it again.",
 };
 
-const joined = (texts: readonly string[]): string => texts.reduce(appendBelow, '');
+/** By message, in the order of sending. The box gives back a message's text alone, without its files and mentions. */
+const sentWritings = ofBox(new Map<string, Writing>());
+/** What isn't known was sent before all others. */
+const rankOf = (writing: Writing): number => [...sentWritings.values()].indexOf(writing);
 
-/** What the field holds below these texts. Null when they no longer stand at its top. */
-function textBelow(texts: readonly string[], input: string): string | null {
-  const top = `${joined(texts).trimEnd()}\n\n`;
-  if (input === joined(texts)) return '';
+const joined = (writings: readonly Writing[]): string =>
+  writings.map(({ input }) => input).reduce(appendBelow, '');
+
+/** What the field holds below these. Null when they no longer stand at its top. */
+function textBelow(writings: readonly Writing[], input: string): string | null {
+  const top = `${joined(writings).trimEnd()}\n\n`;
+  if (input === joined(writings)) return '';
   return input.startsWith(top) ? input.slice(top.length) : null;
 }
 
@@ -41,8 +48,8 @@ function show(sessionId: string): void {
 }
 
 export class SentWriting {
-  /** The texts that have come back since the last send, in their order. */
-  private returned: readonly string[] = [];
+  /** What has come back since the last send, in the order in which it was sent. */
+  private returned: readonly Writing[] = [];
   /** What is to be done once the session shows a certain thing. */
   private readonly watches = new Set<{ isSo: () => boolean; act: () => void }>();
   private searches = 0;
@@ -56,35 +63,40 @@ export class SentWriting {
   }
 
   start(): () => void {
-    const { transcript, stream } = this.parts;
+    const { transcript, stream, composer } = this.parts;
     const look = () => {
       for (const watch of this.watches) if (watch.isSo() && this.watches.delete(watch)) watch.act();
     };
-    const stops = [transcript.store.subscribe(look), stream.store.subscribe(look)];
+    const stops = [transcript.store, stream.store, composer.writing].map(store => store.subscribe(look));
     return () => {
       for (const stop of stops) stop();
     };
   }
 
   /** `input` is what the composer held when the user sent it: what has been written since stays there. */
-  take(input: string, attachments: ComposerAttachment[]): Writing {
+  take(input: string, attachments: ComposerAttachment[], id?: string): Writing {
     const { composer } = this.parts;
     const { agentMentions } = composer.fields;
     this.returned = [];
     composer.removeAttachments(attachments);
-    if (!shouldClearDraft(input, composer.fields.input)) return { input, agentMentions: [], attachments };
+    const isShown = shouldClearDraft(input, composer.fields.input);
+    const taken = { input, agentMentions: isShown ? agentMentions : [], attachments };
+    if (id) sentWritings.set(id, taken);
+    if (!isShown) return taken;
     composer.setInput('');
     composer.setAgentMentions([]);
-    return { input, agentMentions, attachments };
+    return taken;
   }
 
-  /** Above what the field holds, but below what came back before it. */
+  /** Above what the field holds, but in its order among what came back before it. */
   giveBack(writing: Writing, error: string | null): void {
     const { composer } = this.parts;
     composer.leaveHistory();
     composer.changeWriting(held => {
       const rest = textBelow(this.returned, held.input);
-      this.returned = [...(rest === null ? [] : this.returned), writing.input];
+      this.returned = [writing, ...(rest === null ? [] : this.returned)].sort(
+        (a, b) => rankOf(a) - rankOf(b),
+      );
       return joinWritings(
         { ...writing, input: joined(this.returned) },
         { ...held, input: rest ?? held.input },
@@ -97,7 +109,7 @@ export class SentWriting {
   takeBack(id: string, input: string | undefined): void {
     if (this.takenBack.has(id)) return;
     this.takenBack.add(id);
-    if (input) this.giveBack({ ...NO_WRITING, input }, null);
+    if (input) this.giveBack(sentWritings.get(id) ?? { ...NO_WRITING, input }, null);
   }
 
   /** The call that carried the writing has failed. `row` stands for it while nobody knows whether it has arrived. */
@@ -159,12 +171,12 @@ export class SentWriting {
   }
 
   /** It has turned up on the box after all. What the user has changed or sent again is theirs. */
-  private takeOut({ input, attachments }: Writing): void {
+  private takeOut(writing: Writing): void {
     const { composer } = this.parts;
     const rest = textBelow(this.returned, composer.fields.input);
-    if (rest === null || !this.returned.includes(input)) return;
-    this.returned = this.returned.toSpliced(this.returned.indexOf(input), 1);
-    composer.setInput(joined([...this.returned, rest]));
-    composer.removeAttachments(attachments);
+    if (rest === null || !this.returned.includes(writing)) return;
+    this.returned = this.returned.filter(each => each !== writing);
+    composer.setInput(appendBelow(joined(this.returned), rest));
+    composer.removeAttachments(writing.attachments);
   }
 }
