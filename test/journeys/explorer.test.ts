@@ -56,6 +56,8 @@ test('a path in a reply opens at its lines; viewer, tree and badges follow the a
   const marked = explorer().locator('.cm-brelo-target');
   await expect.poll(() => marked.count()).toBe(3);
   expect(await marked.first().textContent()).toContain('rate500 ');
+  // Whoever has opened it scrolls it by keys.
+  await explorer().locator('.cm-content:focus').waitFor();
 
   await press('Control+Alt+E');
   await row('src/rates.ts').waitFor();
@@ -87,6 +89,15 @@ test('a path in a reply opens at its lines; viewer, tree and badges follow the a
 
 test('tree, filter, quick open and history by the keyboard alone', async () => {
   const { page } = client;
+  await press('Control+E');
+  await explorer().waitFor({ state: 'detached' });
+  // Whoever looks at a file in the middle of a sentence goes on with that.
+  await promptField(page).pressSequentially('Half a');
+  await page.getByRole('link', { name: 'src/rates.ts' }).click();
+  await shows('lines 500–502');
+  await page.keyboard.type(' sentence');
+  expect(await promptField(page).inputValue()).toBe('Half a sentence');
+  await promptField(page).fill('');
   await press('Control+E');
   await explorer().waitFor({ state: 'detached' });
   await promptField(page).focus();

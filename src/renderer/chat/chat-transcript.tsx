@@ -83,7 +83,8 @@ export const ChatTranscript = memo(function ChatTranscript({
           {MAY.decidePlan[kind] && <PlanQuestion parts={parts} writing={sender.writing} />}
         </Transcript>
       </ExplorerOwnerContext>
-      <div className={styles.float}>
+      {/* It comes up under the pointer of whoever has pressed it: their wheel goes on in the transcript. */}
+      <div className={styles.float} onWheel={({ deltaY }) => scroll.scroller?.scrollBy(0, deltaY)}>
         {pill ||
           (!isFollowing && (
             <span className={styles.jump}>

@@ -1,4 +1,5 @@
 import { type FocusEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { goesOnInText } from '../../foundation/kit/keys-after-click.ts';
 
 const isNowhere = (focused: Element | null) =>
   focused === document.body || Boolean(focused?.closest('[inert]'));
@@ -20,7 +21,9 @@ export function usePanelFocus(
     const focused = document.activeElement;
     if (!open) return;
     if (!element.contains(focused) && focused instanceof HTMLElement) cameFrom.current = focused;
-    if (takesFocus) (element.querySelector('input') ?? element).focus({ preventScroll: true });
+    const field = element.querySelector('input');
+    // Whoever clicks a path in the middle of a sentence goes on with that.
+    if (takesFocus && (field || !goesOnInText())) (field ?? element).focus({ preventScroll: true });
   }, [panel, open, takesFocus]);
 
   useEffect(() => {

@@ -1,6 +1,6 @@
 /** One file of the box, to read: as code, as rendered markdown, as a picture or a film, or why it can't be. */
 import { FolderTree } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { FileTarget } from '../../foundation/explorer-layout.ts';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { Segmented } from '../../foundation/kit/form.tsx';
@@ -70,6 +70,15 @@ function FileView({ owner, root, file, refreshKey }: ViewerProps & { file: FileT
   const canRender = isMarkdown && outcome.text.length <= LARGE_MARKDOWN_CHARS;
   const showsCode = outcome?.status === 'text' && !(canRender && mdView === 'rendered');
 
+  const own = useRef<HTMLDivElement>(null);
+  // Whoever has opened it reads it by keys, and those of the explorer go on when the agent deletes it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them has another text, or none.
+  useEffect(() => {
+    const viewer = own.current!;
+    if (!document.activeElement?.contains(viewer)) return;
+    (viewer.querySelector<HTMLElement>('.cm-content, article') ?? viewer).focus({ preventScroll: true });
+  }, [outcome?.status, showsCode]);
+
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const { metaKey, ctrlKey, shiftKey, key } = event;
     if (!canRender || !(metaKey || ctrlKey) || !shiftKey || key.toLowerCase() !== 'v') return;
@@ -104,7 +113,7 @@ function FileView({ owner, root, file, refreshKey }: ViewerProps & { file: FileT
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears a key from anywhere within.
-    <div className={styles.viewer} tabIndex={-1} onKeyDown={onKeyDown}>
+    <div ref={own} className={styles.viewer} tabIndex={-1} onKeyDown={onKeyDown}>
       <FileBar file={showsCode ? file : { abs }} root={root} cwd={owner.cwd} outcome={outcome}>
         {canRender && (
           <Segmented

@@ -5,6 +5,7 @@ import type { FileTarget } from '../../foundation/explorer-layout.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { copyText } from '../../foundation/kit/copy-button.tsx';
 import { Dropdown, MenuItem, useMenuFocus } from '../../foundation/kit/menu.tsx';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { basename } from '../../rules/paths.ts';
 import type { PeekResult } from '../../transcript/media/peek.ts';
@@ -69,7 +70,7 @@ export function FileBar({ file: { abs, line, endLine = 0 }, root, cwd, outcome, 
           title={canDownload ? `Download ${name}` : 'Nothing to download'}
           icon={<Download size={14} />}
           disabled={!canDownload}
-          onClick={() => void saveToDownloads(abs)}
+          onClick={once(() => void saveToDownloads(abs))}
         />
         <IconButton
           label="More"

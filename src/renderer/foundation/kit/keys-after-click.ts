@@ -30,11 +30,14 @@ function controlAt({ target, clientX, clientY }: MouseEvent): HTMLElement | null
   return control?.matches(PRESSED) && !textFieldAt(control) ? control : null;
 }
 
+/** Until the next key, which tells where its user goes on. */
+let pressed: { control: HTMLElement; text: HTMLElement } | null = null;
+
+/** For what opens by a click and would take the focus: its user is in the middle of a text. */
+export const goesOnInText = (): boolean => pressed !== null && pressed.text === document.activeElement;
+
 /** Returns a function that stops it. */
 export function goOnWriting(): () => void {
-  /** Until the next key, which tells where its user goes on. */
-  let pressed: { control: HTMLElement; text: HTMLElement } | null = null;
-
   // A disabled control hears no "mousedown", and the browser would take the focus out of the text all the same.
   const onPointerDown = (event: PointerEvent) => {
     const control = (event.target as Element).closest<HTMLElement>(':disabled');

@@ -18,6 +18,7 @@ import type { ArtifactItem } from '../../../shared/box-services.ts';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { withoutScheme } from '../../foundation/kit/device-code-steps.tsx';
 import { Pill } from '../../foundation/kit/labels.tsx';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import { countOf, formatBytes } from '../../rules/format.ts';
 import { isFiniteNum, textIn } from '../../rules/values.ts';
 import { expiryText, fileGlyphTone } from './arrange.ts';
@@ -48,8 +49,8 @@ interface ActionButtonProps {
   onClick: () => void;
 }
 
-const ActionButton = ({ icon: Icon, ...button }: ActionButtonProps) => (
-  <IconButton icon={<Icon size={14} />} {...button} />
+const ActionButton = ({ icon: Icon, onClick, ...button }: ActionButtonProps) => (
+  <IconButton icon={<Icon size={14} />} onClick={once(onClick)} {...button} />
 );
 
 const JumpButton = ({ artifact, on }: Omit<RowProps, 'now'>) => (

@@ -6,6 +6,7 @@ import { Button, IconButton } from '../../foundation/kit/buttons.tsx';
 import { useClickBeside } from '../../foundation/kit/click-beside.ts';
 import { useFocusTrap } from '../../foundation/kit/focus-trap.ts';
 import { Spin } from '../../foundation/kit/progress.tsx';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import type { PreviewRequest } from '../../foundation/page-events.ts';
 import { formatBytes } from '../../rules/format.ts';
 import { ColouredCodeBlock } from '../text/coloured-code-block.tsx';
@@ -147,9 +148,17 @@ export function ArtifactPreview<A extends Previewable>(props: ArtifactPreviewPro
         <div className={styles.head}>
           <code title={artifact.href.slice(0, TOOLTIP_MAX_CHARS)}>{artifact.label}</code>
           {onAttach && (
-            <IconButton label="Attach" icon={<Paperclip size={16} />} onClick={() => onAttach(artifact)} />
+            <IconButton
+              label="Attach"
+              icon={<Paperclip size={16} />}
+              onClick={once(() => onAttach(artifact))}
+            />
           )}
-          <IconButton label="Download" icon={<Download size={16} />} onClick={() => onDownload(artifact)} />
+          <IconButton
+            label="Download"
+            icon={<Download size={16} />}
+            onClick={once(() => onDownload(artifact))}
+          />
           <IconButton label="Close preview" title="Close" icon={<X size={16} />} onClick={onClose} />
         </div>
         <Contents key={artifact.href} artifact={artifact} onDownload={() => onDownload(artifact)} />

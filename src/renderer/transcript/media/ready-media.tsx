@@ -3,6 +3,7 @@ import { Download } from 'lucide-react';
 import { type MouseEvent, useEffectEvent, useRef, useState } from 'react';
 import { IconButton } from '../../foundation/kit/buttons.tsx';
 import { Spin } from '../../foundation/kit/progress.tsx';
+import { once } from '../../foundation/kit/stray-presses.ts';
 import { PREVIEW_PATH_EVENT, raisePageEvent } from '../../foundation/page-events.ts';
 import { onLineBack, useSubscriptions } from '../../foundation/subscriptions.ts';
 import { type MediaMeta, mediaKindFromMime } from '../../rules/media.ts';
@@ -57,7 +58,7 @@ function Medium({ path, meta }: { path: string; meta: MediaMeta }) {
           hook={styles.save}
           label="Download"
           icon={<Download size={14} />}
-          onClick={() => void saveToDownloads(path)}
+          onClick={once(() => void saveToDownloads(path))}
         />
       )}
     </>
