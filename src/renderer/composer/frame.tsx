@@ -7,13 +7,14 @@ import { CONTROL, once } from '../foundation/kit/stray-presses.ts';
 import { textFieldAt } from '../foundation/kit/take-focus.ts';
 import styles from './frame.module.css';
 
-/** Letters reach the field from everywhere, whatever was clicked before. */
+/** Letters and what is pasted reach the field from everywhere, whatever was clicked before. */
 export function useLettersInto(fieldRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey, target } = event;
       const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-      if (!isLetter || event.isComposing || event.defaultPrevented) return;
+      const isPaste = key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
+      if (!(isLetter || isPaste) || event.isComposing || event.defaultPrevented) return;
       if (textFieldAt(target) || (target as Element).closest(`select, ${HAS_OWN_KEYS}`)) return;
       // Other chats are there too, but hidden.
       if (fieldRef.current?.checkVisibility?.() !== false) fieldRef.current?.focus();

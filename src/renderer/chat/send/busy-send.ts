@@ -100,7 +100,9 @@ export class BusySends {
     const trace = traceOf(this.parts, id, plan);
     try {
       await untilTaken(transcript.sessionId, trace, this.call(transcript.sessionId, message, plan));
-      this.pending.settle(rowId);
+      // The box may have listed it before it answered, a command under another id.
+      if (trace(transcript.messages ?? [], stream.fields.inboxItems)) this.pending.drop(rowId);
+      else this.pending.settle(rowId);
       void stream.refreshInbox();
     } catch (error) {
       this.pending.drop(rowId);

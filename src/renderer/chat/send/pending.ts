@@ -142,7 +142,7 @@ export class PendingMessages {
         id: item.id,
         restore,
       });
-      if (reply.outcome === 'cancelled') this.writing.takeBack(item.id, reply.restoreText);
+      if (reply.outcome === 'cancelled') this.writing.takeBack(item, reply.restoreText);
       if (reply.restoreText) composer.focusInput();
       return reply;
     };
@@ -154,7 +154,7 @@ export class PendingMessages {
     if (isAnswered || !restore) return;
     // It was cancelled after all, unless it still waits or the agent has taken it.
     searchBox(transcript.sessionId, traceOfPrompt(item.id), null, verdict => {
-      if (verdict !== 'arrived') this.writing.takeBack(item.id, item.text);
+      if (verdict !== 'arrived') this.writing.takeBack(item, item.text);
     });
   }
 

@@ -302,16 +302,20 @@ test('the newest waiting message comes back to be edited, also when the answer t
 
 test('waiting messages that are taken back stand in the order in which they were sent, with their files', async () => {
   await startTurn();
+  const report = { ...picture, id: 'a2', filename: 'report.png' };
   composer.setAttachments(() => [picture]);
   await write('One');
-  await write('Two');
-  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(2));
-  for (const text of ['Two', 'One\n\nTwo']) {
+  composer.setAttachments(() => [report]);
+  await write('/review two');
+  await vi.waitFor(() => expect(waiting()).toHaveLength(2), { timeout: 500 });
+  await write('Three');
+  await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(3));
+  for (const text of ['Three', '/review two\n\nThree', 'One\n\n/review two\n\nThree']) {
     sender.pending.editLast();
     await vi.waitFor(() => expect(composer.fields.input).toBe(text));
     await vi.waitFor(() => expect(sender.pending.store.getState().busyIds.size).toBe(0));
   }
-  expect(composer.fields.attachments).toEqual([picture]);
+  expect(composer.fields.attachments).toEqual([picture, report]);
 });
 
 test('a waiting message comes back once, though the first try for it and its own call break', async () => {

@@ -2,6 +2,7 @@
  * What the user sends leaves the composer at once, and comes back when it couldn't be sent. A line that breaks may
  * have carried it over before it broke: then it comes back only when the box doesn't have it.
  */
+import type { InboxItem } from '../../../shared/chat.ts';
 import { appendBelow, joinWritings, NO_WRITING, type Writing } from '../../composer/writing.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
@@ -15,6 +16,8 @@ import { searchBox, type Trace } from './unanswered.ts';
 export const NOT_SENT = "Couldn't send the message";
 const MAY_HAVE_ARRIVED =
   "No answer from your box. The message may have arrived; if it hasn't, it comes back here.";
+/** It was sent from another device, or before the page began anew. */
+const WITHOUT_FILES = 'The message came back without its files. Attach them again.';
 const VERDICT_TEXT = {
   missing: `${NOT_SENT}: it didn't reach your box`,
   unknown: "Your box can't tell whether the message arrived. Check before you send it again.",
@@ -106,10 +109,15 @@ export class SentWriting {
   }
 
   /** A message that waited on the box, with its words if they are wanted again: once, however often that was tried. */
-  takeBack(id: string, input: string | undefined): void {
+  takeBack({ id, attachmentCount }: InboxItem, input: string | undefined): void {
     if (this.takenBack.has(id)) return;
     this.takenBack.add(id);
-    if (input) this.giveBack(sentWritings.get(id) ?? { ...NO_WRITING, input }, null);
+    if (!input) return;
+    // The box gives a command an id of its own.
+    const isSame = (sent: Writing) =>
+      sent.input === input && sent.attachments.length === attachmentCount && !this.returned.includes(sent);
+    const sent = sentWritings.get(id) ?? [...sentWritings.values()].findLast(isSame);
+    this.giveBack(sent ?? { ...NO_WRITING, input }, sent || !attachmentCount ? null : WITHOUT_FILES);
   }
 
   /** The call that carried the writing has failed. `row` stands for it while nobody knows whether it has arrived. */
