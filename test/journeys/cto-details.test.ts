@@ -149,8 +149,16 @@ test('a correction outlasts its refusal, and a late archive page stays out of an
   await press('Supersede');
   await shown('the board is locked');
   await expectAccessible(page);
+  // The next one is written while the first is on its way.
+  const sending = box.hold('POST /api/cto/facts/correct');
   await press('Supersede');
+  await sending.arrived();
+  await page.getByRole('button', { name: 'Wrong?' }).last().click();
+  await page.keyboard.type('They run on Mondays.');
+  sending.end();
   await shown('Each line is rounded.');
+  expect(await page.getByLabel('The correct statement').inputValue()).toBe('They run on Mondays.');
+  await press('Cancel');
   box.fail('POST /api/cto/facts/pin', 'the clock is stuck', 1);
   await press('Pin');
   await shown('the clock is stuck');

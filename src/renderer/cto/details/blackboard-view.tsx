@@ -124,6 +124,7 @@ interface LiveFactsProps extends EvidenceProps, Pick<Read<BlackboardRender>, 're
 function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) {
   const { project, active, superseded } = board;
   const [correcting, setCorrecting] = useState<string | null>(null);
+  const [sent, setSent] = useState<string | null>(null);
   const { value: statement, change, forget } = useWriting(`CTO, correction of ${correcting}`, '');
 
   function closeEditor(factId = correcting): void {
@@ -132,6 +133,7 @@ function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) 
   }
 
   const correction = useBusy(async (fact: { project: string; factId: string }) => {
+    setSent(fact.factId);
     const send = () => boxApi().ctoFactCorrect({ ...fact, statement });
     const isDone = (held: BlackboardRender) => held.superseded.some(({ id }) => id === fact.factId);
     if (!(await attempt('send the correction', send, { refused: 'Correction failed' }, { reload, isDone })))
@@ -187,7 +189,7 @@ function LiveFacts({ board, reload, onCorrected, ...evidence }: LiveFactsProps) 
                   placeholder="The correct statement…"
                   maxLength={CORRECTION_MAX}
                   value={statement}
-                  readOnly={correction.busy}
+                  readOnly={correction.busy && sent === fact.id}
                   onChange={event => change(event.target.value)}
                 />
                 <Button

@@ -81,7 +81,7 @@ function LoadedPage({ routineId, selected, summary, list, detail, onOpenRoutine,
     >
       <div className={styles.panes}>
         <RunList detail={detail} list={list} places={places} selected={selected} onSelect={select} />
-        <div key={selected} className={styles.reading}>
+        <div key={selected} className={styles.reading} data-notices-on-left="">
           {selected === ABOUT_ITEM ? (
             <AboutPane
               detail={detail}
