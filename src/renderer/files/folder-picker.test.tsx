@@ -75,6 +75,20 @@ test.each([
   expect(field().value).toBe(whole);
 });
 
+test('a slash typed behind "~" before the box has told what that stands for is kept', async () => {
+  await open('/srv/');
+  let answer = (_: { dir: string; entries: [] }) => {};
+  const fsListDirs = vi.fn(() => new Promise<{ dir: string; entries: [] }>(resolve => (answer = resolve)));
+  installFake({ fsListDirs, gitListWorktrees: async () => [] });
+  await userEvent.clear(field());
+  await userEvent.keyboard('~');
+  await vi.waitFor(() => expect(fsListDirs).toHaveBeenLastCalledWith('~'));
+  await userEvent.keyboard('/');
+  await act(async () => answer({ dir: '/home/dev', entries: [] }));
+  await userEvent.keyboard('projects');
+  expect(field().value).toBe('/home/dev/projects');
+});
+
 test('a folder with several worktrees asks first', async () => {
   await open('/home/dev/projects/infra');
   await userEvent.click(screen.getByRole('button', { name: 'Select folder' }));

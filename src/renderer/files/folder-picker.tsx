@@ -159,7 +159,11 @@ function useFolders(open: boolean, initialPath: string) {
       change({ rows: entries, loading: false });
       // What is being typed may go on: a name, and in an emptied field any path.
       const goesOn = completes && !path.endsWith('/');
-      if (folder.startsWith('~') || (!folder && !goesOn)) goTo(goesOn ? dir : openedFolder(dir));
+      if (folder.startsWith('~') || (!folder && !goesOn)) {
+        // A slash may have been typed behind the "~" that was asked about.
+        setPath(held => (goesOn && held === path ? dir : openedFolder(dir)));
+        setCompletes(false);
+      }
     } catch (error) {
       if (isCurrent()) change({ rows: [], loading: false, error: failureText(error) });
     }

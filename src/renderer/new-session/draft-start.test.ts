@@ -121,6 +121,20 @@ test('a worktree of its own in a project', async () => {
   expect(store().activeWindowByProject.infra).toBe(1);
 });
 
+test('a draft outlives its project, which ends with its last session', async () => {
+  await openInfra();
+  const start = open({ project: 'infra' }, { cwd: INFRA, input: 'Start afresh' });
+  box.state.projects.length = 0;
+  // Until the box's list has arrived, nobody knows why it refuses.
+  await start.submit();
+  expect(start.store.getState().error).toBe('no such project: infra');
+  store().applyProjects([]);
+  await start.submit();
+  expect(asked().at(-1)).toMatchObject(['tmux:new-session', { cwd: INFRA, chatMode: true }]);
+  expect(store()).toMatchObject({ activeProjectName: 'infra', drafts: [] });
+  expect(Object.values(store().autoSubmitPrompts)).toMatchObject([{ text: 'Start afresh' }]);
+});
+
 test('a scratch project needs no prompt', async () => {
   const start = open('new-project', {});
   await start.setup.scan();
@@ -335,6 +349,12 @@ test('workspaces are made one by one, and a failed one holds the others up for a
   // The first project on the box must not take the screen away that tells of the failure.
   expect(store().activeDraftId).toBe(start.draft!.id);
 
+  expect(store().appToasts).toEqual([]);
+  store().setActiveDraft(null);
+  const stop = box.fail('tmux:new-session', 'Still no room');
+  await setup.retry(`/home/dev/projects/lumerant`);
+  expect(store().appToasts).toMatchObject([{ message: expect.stringContaining('Not every workspace') }]);
+  stop();
   await setup.retry(`/home/dev/projects/lumerant`);
   expect(store()).toMatchObject({ activeProjectName: 'infra', activeDraftId: null, drafts: [] });
   expect(store().projects).toHaveLength(3);

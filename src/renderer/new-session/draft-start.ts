@@ -17,7 +17,7 @@ import { BoxLeftError } from '../rules/failures.ts';
 import { fanOut } from './fan-out.ts';
 import { generateProjectName } from './names.ts';
 import { mayStart } from './start-rules.ts';
-import { draftCalled, keepDraft, startSession } from './start-session.ts';
+import { draftCalled, keepDraft, startSession, tellElsewhere } from './start-session.ts';
 import { WorkspaceSetup } from './workspace-setup.ts';
 
 interface StartFields {
@@ -116,12 +116,7 @@ export class DraftStart {
   private fail(draft: SessionDraft, error: string): void {
     keepDraft(draft);
     this.store.setState({ error });
-    const { activeDraftId, pushAppToast } = useStore.getState();
-    if (activeDraftId === draft.id) return;
-    pushAppToast({
-      tone: 'error',
-      message: `The session wasn't started, and its draft is in the sidebar: ${error}`,
-    });
+    tellElsewhere(draft.id, `The session wasn't started, and its draft is in the sidebar: ${error}`);
   }
 }
 

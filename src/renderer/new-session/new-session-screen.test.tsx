@@ -61,3 +61,23 @@ test('a new project is asked for its place once, also when the user comes back t
   expect(screen.getByTitle('/srv/new').textContent).toBe('new');
   await act(async () => {});
 });
+
+test('"Done" goes on with the workspaces that were made when others failed', async () => {
+  const projects = [{ tmuxSession: 'app', defaultCwd: '/srv/app', windows: [] }];
+  installFake({
+    apiVersion: async () => boxVersion('sessions-naming-1'),
+    forgeProbe: async () => ({
+      repos: ['app', 'full'].map(name => ({ path: `/srv/${name}`, name, branch: 'main' })),
+    }),
+    tmuxNewSession: async ({ cwd }) => {
+      if (cwd === '/srv/full') throw new Error('No room left');
+      return { name: 'app', sessionId: 'ses_1', windowIndex: 0, projects };
+    },
+  });
+  open('new-project');
+  for (const name of ['app', 'full']) await userEvent.click(await screen.findByLabelText(`Set up ${name}`));
+  await userEvent.click(screen.getByRole('button', { name: 'Set up 2 workspaces' }));
+  await screen.findByText('No room left');
+  await userEvent.click(screen.getByRole('button', { name: 'Done' }));
+  expect(store()).toMatchObject({ activeProjectName: 'app', drafts: [] });
+});

@@ -2,6 +2,7 @@
 
 import { uploadDraftAttachment } from '../composer/draft-upload.ts';
 import { boxApi } from '../foundation/api.ts';
+import { boxCapability } from '../foundation/capabilities.ts';
 import { createSession } from '../foundation/created-session.ts';
 import { beginLanding } from '../foundation/landing.ts';
 import { writePlanSaved } from '../foundation/preferences.ts';
@@ -23,6 +24,12 @@ export const keepDraft = (draft: SessionDraft): void =>
   useStore.setState(({ drafts }) => ({
     drafts: drafts.some(({ id }) => id === draft.id) ? drafts : [...drafts, draft],
   }));
+
+/** Whoever looks at the draft sees it there. */
+export function tellElsewhere(draftId: string, message: string): void {
+  const { activeDraftId, pushAppToast } = useStore.getState();
+  if (activeDraftId !== draftId) pushAppToast({ tone: 'error', message });
+}
 
 /** Also where a first prompt carries them to the session's panel: the window may be closed before it goes out. */
 export function keepChoices({ model, plan }: SessionDraft, sessionId: string | null): void {
@@ -99,7 +106,12 @@ async function createWindow({ mode, input }: SessionDraft, { cwd, worktreePath, 
       chatMode: true,
       ...(worktreePath && { worktreePath }),
     }),
-  );
+  ).catch(error => {
+    // Closing its last session has ended the project, and the draft is still there.
+    const isThere = useStore.getState().projects.some(({ tmuxSession }) => tmuxSession === project);
+    if (isThere || isUnanswered(error) || !boxCapability('sessions-naming-1')) throw error;
+    return createProject(cwd, isNew);
+  });
 }
 
 /** One after the other. A file that the user adds or takes away meanwhile counts. */

@@ -8,6 +8,7 @@ import { useStore } from '../foundation/store/store.ts';
 import { basename, homeRelativePath } from '../rules/paths.ts';
 import type { PlaceOrProject } from '../rules/place.ts';
 import { createProject } from './create.ts';
+import { tellElsewhere } from './start-session.ts';
 
 type Probe = BoxReply<'forge:probe'>;
 
@@ -140,7 +141,10 @@ export class WorkspaceSetup {
 
   private finishWhenAllAreReady(land: ReturnType<typeof beginLanding>): void {
     const { progress } = this.fields;
-    if (isSettled(progress) && !hasFailed(progress)) this.finish(land);
+    if (!isSettled(progress)) return;
+    if (hasFailed(progress))
+      tellElsewhere(this.draftId, 'Not every workspace was set up. The new session in the sidebar says why.');
+    else this.finish(land);
   }
 
   private async create(path: string): Promise<void> {

@@ -175,7 +175,7 @@ function SetupFooter({ setup, canSetUp, otherWays }: SetupFooterProps) {
   const { progress, ...fields } = useStoreOf(setup.store);
   if (progress) {
     return isSettled(progress) && hasFailed(progress) ? (
-      <ZeroStateActions actions={[{ label: 'Done', tone: 'primary', onClick: setup.finish }]} />
+      <ZeroStateActions actions={[{ label: 'Done', tone: 'primary', onClick: () => setup.finish() }]} />
     ) : (
       <p className={styles.busy}>Setting up workspaces…</p>
     );

@@ -9,6 +9,7 @@ import { useStore } from '../../foundation/store/store.ts';
 import { doubtText, failureText, isUnanswered } from '../../rules/failures.ts';
 import { orOverdue } from '../../rules/shared-read.ts';
 import { listOf, strOrNull, textIn } from '../../rules/values.ts';
+import { tellElsewhere } from '../start-session.ts';
 import { DeviceSignIn } from './device-sign-in.ts';
 
 const CLONE_LIMIT_MS = 130_000;
@@ -197,6 +198,10 @@ export function cloningOf(draftId: string, root: string, onCloned: (folders: str
     onCloned(folders);
   });
   clonings.set(draftId, begun);
+  begun.store.subscribe(({ phase }, before) => {
+    if (phase !== before.phase && phase.at === 'failed')
+      tellElsewhere(draftId, `${phase.repo.name} wasn't cloned: ${phase.message}`);
+  });
   const unwatch = useStore.subscribe(({ drafts }) => {
     if (clonings.get(draftId) === begun && drafts.some(({ id }) => id === draftId)) return;
     unwatch();

@@ -75,7 +75,8 @@ export function BoxSection({ serverVersion, removal, onClose }: BoxSectionProps)
 
 const MAX_PORT = 65_535;
 
-const isPort = (text: string) => Number(text) > 0 && Number(text) <= MAX_PORT;
+const isPort = (text: string) =>
+  Number.isInteger(Number(text)) && Number(text) > 0 && Number(text) <= MAX_PORT;
 
 const commitOpencodePort = (text: string) =>
   saveSetting({ opencodePort: Number(text) }, 'err-port', "Couldn't save the opencode port.");
