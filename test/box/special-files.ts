@@ -62,5 +62,7 @@ export function specialFiles(agents: Agents) {
     if (change) state.gitChanges.set(`${SPECIAL}/${path}`, change);
   }
   state.refusedPaths.add(`${SPECIAL}/locked`).add(`${SPECIAL}/root-only.txt`);
-  agents.ask(session!, 'Where are the rates?', [{ say: 'They begin at `src/rates.ts:500-502`.\n' }]);
+  agents.ask(session!, 'Where are the rates?', [
+    { say: 'They begin at `src/rates.ts:500-502`, in `src/`.\n' },
+  ]);
 }

@@ -56,8 +56,10 @@ test('a path in a reply opens at its lines; viewer, tree and badges follow the a
   const marked = explorer().locator('.cm-brelo-target');
   await expect.poll(() => marked.count()).toBe(3);
   expect(await marked.first().textContent()).toContain('rate500 ');
-  // Whoever has opened it scrolls it by keys.
+  // Whoever has opened it scrolls it by keys. The one for another view pastes nothing into the prompt.
   await explorer().locator('.cm-content:focus').waitFor();
+  await press('Control+Shift+V');
+  expect(await explorer().locator('.cm-content:focus').count()).toBe(1);
 
   await press('Control+Alt+E');
   await row('src/rates.ts').waitFor();
@@ -92,14 +94,16 @@ test('tree, filter, quick open and history by the keyboard alone', async () => {
   await press('Control+E');
   await explorer().waitFor({ state: 'detached' });
   // Whoever looks at a file in the middle of a sentence goes on with that.
-  await promptField(page).pressSequentially('Half a');
-  await page.getByRole('link', { name: 'src/rates.ts' }).click();
-  await shows('lines 500–502');
-  await page.keyboard.type(' sentence');
-  expect(await promptField(page).inputValue()).toBe('Half a sentence');
-  await promptField(page).fill('');
-  await press('Control+E');
-  await explorer().waitFor({ state: 'detached' });
+  for (const path of ['src/rates.ts:500-502', 'src/']) {
+    await promptField(page).pressSequentially('Half a');
+    await page.getByRole('link', { name: path, exact: true }).click();
+    await explorer().waitFor();
+    await page.keyboard.type(' sentence');
+    expect(await promptField(page).inputValue()).toBe('Half a sentence');
+    await promptField(page).fill('');
+    await press('Control+E');
+    await explorer().waitFor({ state: 'detached' });
+  }
   await promptField(page).focus();
   await press('Control+E');
   await row('src/rates.ts').waitFor();

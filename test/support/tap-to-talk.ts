@@ -4,6 +4,6 @@ import type { Page } from 'playwright-core';
 export const tapToTalk = (page: Page): Promise<void> =>
   page.evaluate(() => {
     const keys = { key: 'M', code: 'KeyM', ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true };
-    for (const type of ['keydown', 'keyup'])
-      (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent(type, keys));
+    const press = ['keydown', 'keyup'].map(type => new KeyboardEvent(type, keys));
+    for (const event of press) (document.activeElement ?? document.body).dispatchEvent(event);
   });

@@ -11,9 +11,10 @@ import styles from './frame.module.css';
 export function useLettersInto(fieldRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const { key, ctrlKey, metaKey, altKey, target } = event;
+      const { key, ctrlKey, metaKey, altKey, shiftKey, target } = event;
       const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-      const isPaste = key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
+      // With Shift it turns a file's view.
+      const isPaste = key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey && !shiftKey;
       if (!(isLetter || isPaste) || event.isComposing || event.defaultPrevented) return;
       if (textFieldAt(target) || (target as Element).closest(`select, ${HAS_OWN_KEYS}`)) return;
       // Other chats are there too, but hidden.

@@ -22,8 +22,9 @@ export function usePanelFocus(
     if (!open) return;
     if (!element.contains(focused) && focused instanceof HTMLElement) cameFrom.current = focused;
     const field = element.querySelector('input');
-    // Whoever clicks a path in the middle of a sentence goes on with that.
-    if (takesFocus && (field || !goesOnInText())) (field ?? element).focus({ preventScroll: true });
+    // Whoever clicks a path in the middle of a sentence goes on with that, if it still shows. A button leads to the filter.
+    const goesOn = !isNowhere(focused) && goesOnInText(field ? 'a' : '*');
+    if (takesFocus && !goesOn) (field ?? element).focus({ preventScroll: true });
   }, [panel, open, takesFocus]);
 
   useEffect(() => {

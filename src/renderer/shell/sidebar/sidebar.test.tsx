@@ -229,6 +229,14 @@ describe('renaming', () => {
     expect(screen.queryByRole('textbox')).toBeNull();
   });
 
+  test('F2 after a click on a project means that project, wherever the keys have been before', async () => {
+    open();
+    await keys('{ArrowDown}');
+    await userEvent.click(row('web'));
+    await userEvent.keyboard('{F2}');
+    expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('web');
+  });
+
   test('a name that is being typed stays with its session, whose window gets another number', async () => {
     const tmuxRenameWindow = vi.fn(async () => {});
     open({ tmuxRenameWindow });

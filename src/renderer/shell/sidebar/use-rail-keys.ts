@@ -1,5 +1,6 @@
 /** The keyboard in the rail: one row has the focus key, and the document's focus goes with it. */
 import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { placeOf } from '../../rules/place.ts';
 import { showInfo } from './notices.ts';
 import type { RailActions } from './rows.tsx';
@@ -90,19 +91,24 @@ export function useRailKeys({ container, rail, actions, isRenaming }: RailKeysIn
     act();
   };
 
+  /** A click leaves the focus key alone. The next key means the row that was clicked, or whose name is being typed. */
+  const onKeyDownCapture = ({ target, currentTarget }: KeyboardEvent) => {
+    const row = (target as Element).closest<HTMLElement>('[data-nav-row]');
+    if (!row || row.tabIndex === 0 || (target !== row && !(target as Element).matches('input'))) return;
+    flushSync(() => rail.focusAt([...currentTarget.querySelectorAll('[data-nav-row]')].indexOf(row)));
+  };
+
   /** Whoever comes by a key goes on from the session in front. */
   const onFocus = ({ target, currentTarget }: FocusEvent) => {
     focusProps.onFocus();
-    const rows = [...currentTarget.querySelectorAll<HTMLElement>('[data-nav-row]')];
-    // Whoever has typed a name goes on from its row, also when the mouse has led there.
-    if (target.matches('input')) rail.focusAt(rows.findIndex(row => row.contains(target)));
     if (target !== currentTarget || !target.matches(':focus-visible')) return;
+    const rows = [...currentTarget.querySelectorAll<HTMLElement>('[data-nav-row]')];
     const selected = rows.findIndex(row => row.ariaSelected === 'true');
     if (selected < 0) return;
     rail.focusAt(selected);
     rows[selected]?.focus();
   };
-  return { focusProps: { ...focusProps, onFocus }, keyProps: { onKeyDown } };
+  return { focusProps: { ...focusProps, onFocus }, keyProps: { onKeyDown, onKeyDownCapture } };
 }
 
 /** The document's focus goes where the focus key rests, and comes back when the row or field that had it is gone. */
