@@ -126,6 +126,39 @@ test('a message that comes back late leaves whoever answers a question alone', a
   expect(await answer.inputValue()).toBe('Friday');
 });
 
+test('whoever writes on after "edit last" takes back no second message, and stays at their place', async () => {
+  const { box, page } = client;
+  const field = promptField(page);
+  const editLast = page.getByRole('button', { name: 'edit last' }).filter({ visible: true });
+  box.script([{ hold: 'prices' }]);
+  await row('Price table').click();
+  for (const text of ['Check the prices', 'One', 'Two']) {
+    await field.fill(text);
+    await page.keyboard.press('Alt+Enter');
+    await expect.poll(() => field.inputValue()).toBe('');
+  }
+  await page.getByText('One', { exact: true }).waitFor();
+  await expect.poll(() => page.getByText('sending…').count()).toBe(0);
+
+  let held = box.hold('opencode:inbox-cancel');
+  await editLast.click();
+  await held.arrived();
+  await page.keyboard.type(' z');
+  expect(held.waiting).toHaveLength(1);
+  held.end();
+  await expect.poll(() => field.inputValue()).toBe('Two\n\n z');
+
+  await page.keyboard.press('ArrowLeft');
+  held = box.hold('opencode:inbox-cancel');
+  await editLast.click();
+  await held.arrived();
+  await page.keyboard.type('x');
+  held.end();
+  await expect.poll(() => field.inputValue()).toBe('One\n\nTwo\n\n xz');
+  await page.keyboard.type('y');
+  expect(await field.inputValue()).toBe('One\n\nTwo\n\n xyz');
+});
+
 test('a setting whose change the box never answers shows again what the box holds, and can be changed', async () => {
   const { box, page } = client;
   const bypass = page

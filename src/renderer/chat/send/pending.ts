@@ -136,6 +136,9 @@ export class PendingMessages {
 
   private async withdraw(item: InboxItem, restore: boolean): Promise<void> {
     const { composer, transcript } = this.parts;
+    const field = composer.inputRef.current;
+    // Already now: until the words are there, a blank would press the button again.
+    if (restore && document.activeElement !== field) composer.focusInput();
     const ask = async () => {
       const reply = await boxApi().opencodeInboxCancel({
         sessionId: transcript.sessionId,
@@ -143,7 +146,8 @@ export class PendingMessages {
         restore,
       });
       if (reply.outcome === 'cancelled') this.writing.takeBack(item, reply.restoreText);
-      if (reply.restoreText) composer.focusInput();
+      // Whoever writes in the middle of their text stays there.
+      if (reply.restoreText && field?.selectionEnd === field?.value.length) composer.focusInput();
       return reply;
     };
     const isAnswered = await this.act(item.id, ask, {
