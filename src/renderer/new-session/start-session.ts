@@ -25,10 +25,10 @@ export const keepDraft = (draft: SessionDraft): void =>
     drafts: drafts.some(({ id }) => id === draft.id) ? drafts : [...drafts, draft],
   }));
 
-/** Whoever looks at the draft sees it there. */
+/** Whoever looks at the draft sees it there, and whoever has discarded it waits for nothing. */
 export function tellElsewhere(draftId: string, message: string): void {
   const { activeDraftId, pushAppToast } = useStore.getState();
-  if (activeDraftId !== draftId) pushAppToast({ tone: 'error', message });
+  if (draftCalled(draftId) && activeDraftId !== draftId) pushAppToast({ tone: 'error', message });
 }
 
 /** Also where a first prompt carries them to the session's panel: the window may be closed before it goes out. */

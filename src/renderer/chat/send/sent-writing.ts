@@ -113,10 +113,13 @@ export class SentWriting {
     if (this.takenBack.has(id)) return;
     this.takenBack.add(id);
     if (!input) return;
-    // The box gives a command an id of its own.
-    const isSame = (sent: Writing) =>
-      sent.input === input && sent.attachments.length === attachmentCount && !this.returned.includes(sent);
-    const sent = sentWritings.get(id) ?? [...sentWritings.values()].findLast(isSame);
+    // The box gives a command an id of its own. Other words may have been sent from another device, with other files.
+    const isCommand = (sent: Writing) =>
+      input.startsWith('/') &&
+      sent.input === input &&
+      sent.attachments.length === attachmentCount &&
+      !this.returned.includes(sent);
+    const sent = sentWritings.get(id) ?? [...sentWritings.values()].findLast(isCommand);
     this.giveBack(sent ?? { ...NO_WRITING, input }, sent || !attachmentCount ? null : WITHOUT_FILES);
   }
 

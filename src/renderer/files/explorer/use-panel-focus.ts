@@ -1,5 +1,5 @@
 import { type FocusEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import { goesOnInText } from '../../foundation/kit/keys-after-click.ts';
+import { clickedInMidText } from '../../foundation/kit/keys-after-click.ts';
 
 const isNowhere = (focused: Element | null) =>
   focused === document.body || Boolean(focused?.closest('[inert]'));
@@ -22,8 +22,9 @@ export function usePanelFocus(
     if (!open) return;
     if (!element.contains(focused) && focused instanceof HTMLElement) cameFrom.current = focused;
     const field = element.querySelector('input');
-    // Whoever clicks a path in the middle of a sentence goes on with that, if it still shows. A button leads to the filter.
-    const goesOn = !isNowhere(focused) && goesOnInText(field ? 'a' : '*');
+    const clicked = isNowhere(focused) ? null : clickedInMidText();
+    // Whoever clicks a path goes on with their sentence. The explorer's own button leads to its filter, if there is one.
+    const goesOn = clicked !== null && (!field || clicked.matches('a'));
     if (takesFocus && !goesOn) (field ?? element).focus({ preventScroll: true });
   }, [panel, open, takesFocus]);
 

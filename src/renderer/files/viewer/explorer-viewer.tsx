@@ -71,7 +71,7 @@ function FileView({ owner, root, file, refreshKey }: ViewerProps & { file: FileT
   const showsCode = outcome?.status === 'text' && !(canRender && mdView === 'rendered');
 
   const own = useRef<HTMLDivElement>(null);
-  // Whoever has opened it reads it by keys, and those of the explorer go on when the agent deletes it.
+  // Whoever has opened it reads it by keys. Those of the explorer work on also when the agent deletes it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them has another text, or none.
   useEffect(() => {
     const viewer = own.current!;

@@ -33,9 +33,9 @@ function controlAt({ target, clientX, clientY }: MouseEvent): HTMLElement | null
 /** Until the next key, which tells where its user goes on. */
 let pressed: { control: HTMLElement; text: HTMLElement } | null = null;
 
-/** For what opens by a click on such a control and would take the focus: its user is in the middle of a text. */
-export const goesOnInText = (control = '*'): boolean =>
-  pressed?.text === document.activeElement && pressed.control.matches(control);
+/** The control that somebody has clicked in the middle of a text. What it opens may leave them the focus. */
+export const clickedInMidText = (): HTMLElement | null =>
+  pressed && pressed.text === document.activeElement ? pressed.control : null;
 
 /** Returns a function that stops it. */
 export function goOnWriting(): () => void {
