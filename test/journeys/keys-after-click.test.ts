@@ -1,4 +1,4 @@
-/** Who clicks in the middle of a text goes on in it, and a key that writes nothing goes on from what was clicked. */
+/** Who clicks in the middle of a text goes on in it; Tab and Escape go on from what was clicked. */
 import type { Locator } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { bash } from '../box/script.ts';
@@ -55,6 +55,14 @@ test('a sentence stays in one piece, whatever is clicked in the middle of it, an
   await page.keyboard.press('Enter');
   await expect.poll(sent).toEqual(['Half a sentence', 'Write on']);
 
+  await open('Key rotation');
+  await page.keyboard.type('Look at the page');
+  await button(/^Plan/).click();
+  for (const _ of ' page') await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type(' login');
+  await page.keyboard.press('Enter');
+  await box.waitForCall('opencode:prompt', ({ agent }) => agent === 'plan');
+
   await open('Newsletter');
   box.script([
     { ask: [{ header: 'Day', question: 'When?', options: [{ label: 'Friday' }, { label: 'May' }] }] },
@@ -69,7 +77,7 @@ test('a sentence stays in one piece, whatever is clicked in the middle of it, an
   await page.keyboard.press('Enter');
   const { args } = await box.waitForCall('opencode:question-reply');
   expect(JSON.stringify(args)).toContain('May');
-  expect(sent()).toEqual(['Half a sentence', 'Write on', 'Send it out']);
+  expect(sent()).toEqual(['Half a sentence', 'Write on', 'Look at the login page', 'Send it out']);
 });
 
 test('after a click beside an empty field Space allows nothing, and Escape stops no agent', async () => {
@@ -100,9 +108,16 @@ test('after a click beside an empty field Space allows nothing, and Escape stops
     await press(button(name));
     await page.keyboard.press('Escape');
   }
-  const undone = /permission-reply|abort|interrupt/;
+  await ctoField().fill('Half a');
+  await button('Search sessions').click();
+  // Who has closed something by a double press stops nothing by it.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  const undone = () => box.calls.filter(({ channel }) => /permission-reply|abort|interrupt/.test(channel));
   await page.waitForTimeout(300);
-  expect(box.calls.filter(({ channel }) => undone.test(channel))).toEqual([]);
+  expect(undone()).toEqual([]);
+  await page.keyboard.press('Escape');
+  await expect.poll(undone).toHaveLength(1);
 });
 
 test('what was pressed in vain or has gone leads no word and no Tab into the prompt', async () => {

@@ -22,7 +22,7 @@ export function pairPage(box: TestBox): void {
 export async function startPairedPage(options?: BoxOptions): Promise<TestBox> {
   vi.stubGlobal('WebSocket', WebSocket);
   vi.stubGlobal('window', new EventTarget());
-  vi.stubGlobal('document', new EventTarget());
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { querySelector: () => null }));
   replacePageStorage(memoryStorage());
   const box = await startBox(options);
   pairPage(box);

@@ -11,6 +11,7 @@ import { MetaBadge } from '../foundation/kit/labels.tsx';
 import { ErrorLine } from '../foundation/kit/notes.tsx';
 import { takeKeys } from '../foundation/kit/take-focus.ts';
 import { raisePageEvent } from '../foundation/page-events.ts';
+import { ownEscape } from '../seats/pieces.tsx';
 import { CardAddForm } from './card-add-form.tsx';
 import { Hint, RowActions, useFocusBack } from './parts.tsx';
 import { matchesQuery, saveSecret, secretScopeLabel } from './rules.ts';
@@ -223,7 +224,7 @@ function Row({ secret, isAskedFor, confirming, onConfirming, onEdit, onDelete, c
         <Hint secret={secret} />
       </div>
       {confirming ? (
-        <span ref={question} className={styles.line}>
+        <span ref={question} className={styles.line} {...ownEscape(() => onConfirming(false))}>
           <ConfirmInline
             label="Delete"
             busy={false}

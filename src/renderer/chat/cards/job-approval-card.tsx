@@ -7,6 +7,7 @@ import { Field } from '../../foundation/kit/form.tsx';
 import { MetaBadge } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
 import { once } from '../../foundation/kit/stray-presses.ts';
+import { takeFocus } from '../../foundation/kit/take-focus.ts';
 import { useWriting } from '../../foundation/writing.ts';
 import { signsWrittenOut } from '../../rules/direction-signs.ts';
 import { textIn } from '../../rules/values.ts';
@@ -102,6 +103,7 @@ function RuleEditor({ rules, onChange }: RuleEditorProps) {
           <Field
             ariaLabel="Pattern"
             placeholder="pattern"
+            inputRef={pattern ? undefined : takeFocus}
             value={pattern}
             onChange={event => change(at, { pattern: event.target.value })}
           />

@@ -1,6 +1,7 @@
 /**
- * Who presses a control with the mouse in the middle of a text goes on in the text; a key that writes nothing goes on
- * from the control. So Enter sends, and presses nothing again. An empty field keeps nobody.
+ * Who presses a control with the mouse in the middle of a text goes on in the text: Enter sends, and the arrows move the
+ * caret. Only Tab and Escape go on from the control, and in another part of the window the keys that one reads on by.
+ * An empty field keeps nobody.
  */
 import { CONTROL } from './stray-presses.ts';
 import { focusedField, hasWords, textFieldAt } from './take-focus.ts';
@@ -18,7 +19,6 @@ const PRESSED = `${CONTROL}, label, input, [role="separator"]`;
 const GAP = 12;
 
 const MODIFIER = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/;
-const WRITES_NOTHING = /^(Tab|Escape|Arrow.*|Page.*|Home|End)$/;
 
 function controlAt({ target, clientX, clientY }: MouseEvent): HTMLElement | null {
   const at = (element: Element | null) => element?.closest<HTMLElement>(PRESSED) ?? null;
@@ -28,6 +28,11 @@ function controlAt({ target, clientX, clientY }: MouseEvent): HTMLElement | null
   const pressed = at(target as Element) ?? (isRow() ? beside(GAP) && beside(-GAP) : null);
   const control = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
   return control?.matches(PRESSED) && !textFieldAt(control) ? control : null;
+}
+
+function goesOnFrom(control: Element, text: Element, key: string): boolean {
+  const isElsewhere = control.closest('[data-pane]')?.contains(text) === false;
+  return (isElsewhere ? /^(Tab|Escape|ArrowUp|ArrowDown|Page.*)$/ : /^(Tab|Escape)$/).test(key);
 }
 
 /** Until the next key, which tells where its user goes on. */
@@ -70,7 +75,7 @@ export function goOnWriting(): () => void {
     if (!pressed || MODIFIER.test(event.key)) return;
     const { control, text } = pressed;
     pressed = null;
-    if (!WRITES_NOTHING.test(event.key) || event.target !== text) return;
+    if (event.target !== text || !goesOnFrom(control, text, event.key)) return;
     control.focus({ preventScroll: true });
     const isAway = document.activeElement !== control;
     // Of what is gone, Escape and the arrows are the text's. Tab would lead to "Send", where a blank sends half a prompt.

@@ -3,6 +3,8 @@
  * first press has since closed, opened or moved away, and reaches nothing.
  */
 import type { MouseEvent as ReactMouseEvent } from 'react';
+import { topModal } from './focus-trap.ts';
+import { isPopoverOpen } from './popover.tsx';
 import { hasRestedSince, textFieldAt } from './take-focus.ts';
 
 /** For a place where every press is meant, however quick: a terminal, "Previous" and "Next", a row of chips. */
@@ -122,14 +124,21 @@ function keepNumber({ target }: WheelEvent): void {
 export function dropStrayPresses(): () => void {
   const firstPresses = new Map<string, KeyboardEvent>();
   let enteredAt = Number.NEGATIVE_INFINITY;
+  /** When the last press was an Escape that found a popover or a dialog open. */
+  let closedAt = Number.NEGATIVE_INFINITY;
   const onKeyDown = (event: KeyboardEvent) => {
     if (!ACTING_KEYS.includes(event.key) || event.isComposing) return;
     const first = firstPresses.get(event.key);
     // What the first Enter has closed gave the focus back to a text, which the second would send.
     const isSecond = event.timeStamp - enteredAt < STEADY_MS && hasRestedSince(enteredAt);
     if (event.key === 'Enter' && !event.repeat) enteredAt = event.timeStamp;
+    const isEscape = event.key === 'Escape';
+    const closes = isEscape && (isPopoverOpen() || topModal() !== undefined);
+    const isSpare = isEscape && !closes && event.timeStamp - closedAt < UNREAD_MS;
+    if (!event.repeat) closedAt = closes ? event.timeStamp : Number.NEGATIVE_INFINITY;
     if (isKeptUnpressed(event)) drop(event, UNREAD);
     else if (event.key === 'Enter' && isSecond) drop(event, 'it ends a double press on something else');
+    else if (isSpare) drop(event, 'the one before has closed what lay there');
     else if (!event.repeat) firstPresses.set(event.key, event);
     else if (!first || !mayRepeat(event, first)) drop(event);
   };

@@ -67,8 +67,15 @@ export function isSomebodyWriting(): boolean {
   );
 }
 
-/** Somebody has written in their field since this time, of `performance.now`. */
-export const hasWrittenSince = (time: number): boolean => lastWrittenAt > time && isSomebodyWriting();
+/**
+ * Somebody has written in their field since this time, of `performance.now`, and goes on there: a click beside their
+ * words leaves them in it.
+ */
+export function hasWrittenSince(time: number): boolean {
+  if (lastWrittenAt <= time) return false;
+  const field = focusedField();
+  return field !== null && (hasWords(field) || isSomebodyWriting());
+}
 
 /** So long a writer may pause between two letters. */
 const PAUSE_MS = 3000;
