@@ -1,4 +1,7 @@
-/** Which model a chat session uses: the box keeps a named one, this device whether the router picks. */
+/**
+ * Which model a chat session uses: the box keeps a named one, this device whether the router picks. A new session's
+ * first one comes from `newDraft` (`foundation/store/navigation.ts`).
+ */
 
 import { useEffect, useMemo } from 'react';
 import { create } from 'zustand';

@@ -1,4 +1,7 @@
-/** Every setting back to its default, and off with whatever lets agents act unasked. */
+/**
+ * Every setting back to its default, and off with whatever in them lets agents act unasked. Routines, background work
+ * and the CTO's own settings stay as they are.
+ */
 import type { KnowledgePatch } from '../../shared/knowledge.ts';
 import { boxApi } from '../foundation/api.ts';
 import { carryOutStep } from '../foundation/carry-out.ts';

@@ -136,7 +136,8 @@ export function useUpdateFlows({
           if (held?.ok && !held.available) return;
         }
         const reply = await boxApi().serverCliUpdate(id);
-        return reply?.ok === false ? { ok: false, error: reply.error || 'Update failed' } : reply;
+        if (reply?.ok === false) return { ok: false, error: reply.error || 'Update failed' };
+        if (disruption === 'ends-turns' && reply?.changed !== false) store().setOpencodeRestartNeeded(false);
       },
       {
         reload: recheck,
@@ -245,6 +246,7 @@ export function useUpdateFlows({
   const onLanded = useEffectEvent(() => {
     endBoxUpdate();
     store().setUpdateError(null);
+    store().setOpencodeRestartNeeded(false);
     boxStepDone.current = true;
     void finishUpdateAllOnce();
   });

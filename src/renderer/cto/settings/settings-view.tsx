@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import type { CalibrationTable } from '../../../shared/cto-details.ts';
 import { boxApi } from '../../foundation/api.ts';
+import { useStore } from '../../foundation/store/store.ts';
 import { useFirstReads } from '../../foundation/use-first-reads.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { CTO_WORK_TYPES } from '../budget/spent-words.ts';
@@ -33,6 +34,13 @@ export function SettingsView({ paused, pausedAt, onBack, ...open }: SettingsView
   const health = useRead(
     'cto-health',
     toldRead('the health stats', () => boxApi().ctoHealthGet()),
+    {
+      changes: (_, changed) => [
+        useStore.subscribe((now, before) => {
+          if (now.boxConfig.ctoAutonomyThreshold !== before.boxConfig.ctoAutonomyThreshold) changed();
+        }),
+      ],
+    },
   );
   const quota = useRead(
     'cto-quota',

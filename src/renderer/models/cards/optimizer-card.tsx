@@ -14,6 +14,7 @@ import { ChipGroup } from '../../foundation/kit/chips.tsx';
 import { classes } from '../../foundation/kit/classes.ts';
 import { Pill } from '../../foundation/kit/labels.tsx';
 import { ErrorLine } from '../../foundation/kit/notes.tsx';
+import { useStore } from '../../foundation/store/store.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { formatClockTime } from '../../rules/format.ts';
@@ -38,8 +39,15 @@ function useSeries() {
 
 export function OptimizerCard() {
   const series = useSeries();
+  const read = useRead('optimizer', () => boxApi().optimizerSummary(), {
+    changes: (_, changed) => [
+      useStore.subscribe((now, before) => {
+        if (now.boxConfig.optimizerEnabled !== before.boxConfig.optimizerEnabled) changed();
+      }),
+    ],
+  });
   return (
-    <HistoryCard title="Token optimizer" read={useRead('optimizer', () => boxApi().optimizerSummary())}>
+    <HistoryCard title="Token optimizer" read={read}>
       {view => <Optimizer view={view} series={series} />}
     </HistoryCard>
   );

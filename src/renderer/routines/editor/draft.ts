@@ -29,7 +29,7 @@ export interface RoutineWords extends Partial<Pick<RoutineDraft, 'name' | 'promp
   promptBefore?: string;
 }
 
-const scheduleDraft = (schedule: RoutineSchedule): ScheduleDraft => ({
+export const scheduleDraft = (schedule: RoutineSchedule): ScheduleDraft => ({
   schedule,
   timeText: formatTimeInput(schedule.hour, schedule.minute),
 });

@@ -29,6 +29,7 @@ import {
   emptyDraft,
   type RoutineDraft,
   type RoutineWords,
+  scheduleDraft,
 } from './draft.ts';
 import {
   changeRoutine,
@@ -85,7 +86,9 @@ export function RoutineEditor({ open, routine: given, latest, tz, onClose, ...re
   const words = changesTo<RoutineWords>(untouched, written);
   const [foundWords, setFoundWords] = useState(!isEmpty(words));
   const [choices, setChoices] = useState<Partial<RoutineDraft>>(NOTHING);
-  const draft = { ...untouched, ...choices, ...words };
+  // A schedule that was chosen here shows its own time, and not another device's.
+  const chosenTime = choices.schedule && scheduleDraft(choices.schedule);
+  const draft = { ...untouched, ...chosenTime, ...choices, ...words };
   const isOvertaken = words.prompt !== undefined && ![promptBefore, words.prompt].includes(untouched.prompt);
   const [touched, setTouched] = useState<readonly CheckedField[]>([]);
   const set = (patch: Partial<RoutineDraft>) => setChoices(changesTo(untouched, { ...choices, ...patch }));

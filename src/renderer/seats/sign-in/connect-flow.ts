@@ -249,10 +249,11 @@ export class ConnectFlow extends Flow<ConnectPhase> {
   /** The chat engine learns of a credential only when it starts. */
   private async apply({ restarted }: { restarted: boolean }): Promise<void> {
     const step = this.enter({ kind: 'applying' });
-    const { boxSeq } = useStore.getState();
+    const { boxSeq, setOpencodeRestartNeeded } = useStore.getState();
     if (!restarted && !this.mayEndTurns && (await isAnyTurnRunning()))
       return this.ask(true, () => void this.apply({ restarted }), putRestartOff);
-    if (!restarted) await quietly(restartChatEngine());
+    if (restarted) setOpencodeRestartNeeded(false);
+    else await quietly(restartChatEngine());
     // An engine with much to do restarts slowly: the provider's own time begins here.
     const restartedAt = nowMs();
     const hasHad = (ms: number) => isPollExpired(restartedAt, nowMs(), ms);

@@ -35,7 +35,7 @@ function ResetAll() {
       <ConfirmModal
         open={asking}
         title="Reset all settings?"
-        body={`The settings return to their defaults, and whatever lets agents act unasked is switched off. Your ${KEYS.join(' and ')} will be deleted. Accounts, models, secrets, your server pairing and projects are not affected.`}
+        body={`The settings return to their defaults, and whatever in them lets agents act unasked is switched off. Your ${KEYS.join(' and ')} will be deleted. Accounts, models, secrets, routines, background work, the CTO's own settings, your server pairing and projects are not affected.`}
         confirmLabel="Reset"
         onCancel={() => setAsking(false)}
         onConfirm={() => {

@@ -1,4 +1,7 @@
-/** The system's notifications for what the user isn't looking at, and where a click on one leads. */
+/**
+ * The system's notifications for what the user isn't looking at, and where a click on one leads. The box decides what
+ * deserves one.
+ */
 import { useEffectEvent } from 'react';
 import type { DesktopNotifyPayload } from '../../../shared/box-services.ts';
 import { closeModals } from '../../foundation/kit/focus-trap.ts';
