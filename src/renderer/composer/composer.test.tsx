@@ -128,11 +128,17 @@ test('quick letters cause one file search, and a late answer to an older one is 
 });
 
 test.each([
-  [['src/api.ts'], 'see @src/api.ts ', 0],
-  [[], 'see @src/api', 1],
-])('an Enter waits for the files that answer its letters: %j', async (found, text, sent) => {
+  ['errors.svg', ['src/api.ts'], 'see @src/api.ts ', 0],
+  ['errors.svg', [], 'see @src/api', 1],
+  // The box doesn't answer.
+  ['errors.svg', null, 'see @src/api', 1],
+  ['src/api.ts', null, 'see @src/api.ts ', 0],
+  // The user writes on.
+  ['src/api.ts', 'and', 'see @src/api.ts and', 0],
+])('an Enter waits for the files that answer its letters: %s, %j', async (shown, next, text, sent) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   let answer = (_: string[]) => {};
-  const opencodeFindFiles = vi.fn(async () => ['errors.svg']);
+  const opencodeFindFiles = vi.fn(async () => [shown]);
   begin({ opencodeFindFiles });
   const user = userEvent.setup({ delay: null });
   await user.type(field(), 'see @s');
@@ -141,8 +147,10 @@ test.each([
   await user.type(field(), 'rc/api{Enter}');
   await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledTimes(2));
   expect([field().value, submit.mock.calls.length]).toEqual(['see @src/api', 0]);
-  await act(async () => answer(found));
+  if (typeof next === 'string') await user.keyboard(next);
+  else await act(async () => (next ? answer(next) : vi.advanceTimersByTime(2500)));
   expect([field().value, submit.mock.calls.length]).toEqual([text, sent]);
+  vi.useRealTimers();
 });
 
 test('history gives the half-written text back, whatever arrives meanwhile', async () => {

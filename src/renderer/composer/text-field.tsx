@@ -7,8 +7,11 @@ import { type ComposerKeyAction, composerKeyAction } from './keys.ts';
 import type { Sending } from './send-buttons.tsx';
 import { SlashHighlight } from './slash.tsx';
 import styles from './text-field.module.css';
-import { isTypeaheadExactMatch, type TypeaheadState } from './typeahead.ts';
+import { isSelectedMeant, isTypeaheadExactMatch, type TypeaheadState } from './typeahead.ts';
 import { typeaheadRowId } from './typeahead-popup.tsx';
+
+/** So long a key waits for the files that answer its letters. */
+const LONGEST_WAIT_MS = 2500;
 
 interface TextFieldProps extends Pick<Sending, 'running' | 'submit' | 'onSubmitAfterTurn' | 'abort'> {
   composer: ComposerController;
@@ -46,22 +49,32 @@ export function TextField(props: TextFieldProps) {
     // The field of a chat that has just been left keeps the focus until the next frame.
     if (event.currentTarget.closest('[hidden]')) return;
     const { nativeEvent } = event;
+    const { typeahead, searching } = composer.fields;
+    const isMeant = () => isSelectedMeant(typeahead, composer.typeaheadRows);
+    // The next letter goes behind the file that the key was pressed for.
+    if (event.key.length === 1 && awaited.current === typeahead && isMeant())
+      composer.store.setState({ searching: false });
     const action = actionFor(nativeEvent, props);
     if (!action) return;
     event.preventDefault();
-    const { typeahead, searching } = composer.fields;
     // Who has gone down the list takes what they saw there.
     const isEarly = typeahead?.mode === 'file' && searching && typeahead.selectedIdx === 0;
     if (!isEarly || !ENDS_WORD.includes(action)) return ACTIONS[action](props);
     if (awaited.current === typeahead) return;
     awaited.current = typeahead;
+    // Completing takes the focus, and its user may be elsewhere by now.
+    const isHere = () => document.activeElement === composer.inputRef.current;
+    const limit = setTimeout(() => {
+      awaited.current = null;
+      const files = isMeant() ? composer.fields.files : [];
+      if (isHere()) composer.store.setState({ searching: false, files });
+    }, LONGEST_WAIT_MS);
     const stop = composer.store.subscribe(now => {
       if (now.typeahead === typeahead && now.searching) return;
       stop();
+      clearTimeout(limit);
       const late = now.typeahead === typeahead && actionFor(nativeEvent, props);
-      // Completing takes the focus, and its user may be elsewhere by now.
-      const isHere = document.activeElement === composer.inputRef.current;
-      if (late && (isHere || late !== 'apply-row')) ACTIONS[late](props);
+      if (late && (isHere() || late !== 'apply-row')) ACTIONS[late](props);
     });
   };
 

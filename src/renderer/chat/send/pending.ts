@@ -123,13 +123,13 @@ export class PendingMessages {
 
   cancel = (item: PendingMessage): void => void this.withdraw(item, false);
 
-  /** Takes the newest message back into the composer. False when there is none. */
+  /** Takes the newest message back into the composer. False when there is none, nor one on its way back. */
   editLast = (): boolean => {
     const { busyIds, localRows } = this.store.getState();
     // The newest is still on its way.
     if (localRows.length > 0) return true;
     const newest = this.parts.stream.fields.inboxItems.findLast(({ id }) => !busyIds.has(id));
-    if (!newest || !boxCapability('chat-cards-1')) return false;
+    if (!newest || !boxCapability('chat-cards-1')) return busyIds.size > 0;
     void this.withdraw(newest, true);
     return true;
   };

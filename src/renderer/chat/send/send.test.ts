@@ -19,6 +19,7 @@ import { TranscriptState } from '../../stream/transcript.ts';
 import { buildHelpText } from '../help-notice.tsx';
 import { pendingItems } from './pending.ts';
 import { Sender } from './send.ts';
+import { SentWriting } from './sent-writing.ts';
 
 let box: TestBox;
 let session: ChatSession;
@@ -285,7 +286,8 @@ test('the newest waiting message comes back to be edited, also when the answer t
   await startTurn();
   await write('Use the ledger');
   await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
-  expect(sender.pending.editLast()).toBe(true);
+  // Whoever is quick presses again while it is on its way.
+  expect([sender.pending.editLast(), sender.pending.editLast()]).toEqual([true, true]);
   await vi.waitFor(() => expect(composer.fields.input).toBe('Use the ledger'));
 
   await sender.submit();
@@ -303,19 +305,23 @@ test('the newest waiting message comes back to be edited, also when the answer t
 test('waiting messages that are taken back stand in the order in which they were sent, with their files', async () => {
   await startTurn();
   const report = { ...picture, id: 'a2', filename: 'report.png' };
+  const list = { ...picture, id: 'a3', filename: 'list.csv', asPathRef: true };
   composer.setAttachments(() => [picture]);
   await write('One');
-  composer.setAttachments(() => [report]);
-  await write('/review two');
+  composer.setAttachments(() => [report, list]);
+  // Chosen from the list, a command ends in a blank.
+  await write('/review ');
+  const otherChat = { stream, composer, transcript: new TranscriptState('other') };
+  new SentWriting(otherChat).take('/review ', [picture, list], 'sent there');
   await vi.waitFor(() => expect(waiting()).toHaveLength(2), { timeout: 500 });
   await write('Three');
   await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(3));
-  for (const text of ['Three', '/review two\n\nThree', 'One\n\n/review two\n\nThree']) {
+  for (const text of ['Three', '/review\n\nThree', 'One\n\n/review\n\nThree']) {
     sender.pending.editLast();
     await vi.waitFor(() => expect(composer.fields.input).toBe(text));
     await vi.waitFor(() => expect(sender.pending.store.getState().busyIds.size).toBe(0));
   }
-  expect(composer.fields.attachments).toEqual([picture, report]);
+  expect(composer.fields.attachments).toEqual([picture, report, list]);
 });
 
 test('a waiting message comes back once, though the first try for it and its own call break', async () => {

@@ -8,9 +8,11 @@ import { ofBox } from '../../foundation/box-left.ts';
 import type { ComposerAttachment } from '../../foundation/store/state.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { failureText, isUnanswered } from '../../rules/failures.ts';
+import { splitSendableAttachments } from '../../rules/models.ts';
 import { resolveSessionOwner, windowAt } from '../../rules/place.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { type PendingMessage, shouldClearDraft } from './pending-rules.ts';
+import { promptText } from './prompt.ts';
 import { searchBox, type Trace } from './unanswered.ts';
 
 export const NOT_SENT = "Couldn't send the message";
@@ -23,10 +25,12 @@ const VERDICT_TEXT = {
   unknown: "Your box can't tell whether the message arrived. Check before you send it again.",
 };
 
+type Sent = Writing & { sessionId: string };
+
 /** By message, in the order of sending. The box gives back a message's text alone, without its files and mentions. */
-const sentWritings = ofBox(new Map<string, Writing>());
+const sentWritings = ofBox(new Map<string, Sent>());
 /** What isn't known was sent before all others. */
-const rankOf = (writing: Writing): number => [...sentWritings.values()].indexOf(writing);
+const rankOf = (writing: Writing): number => Array.from<Writing>(sentWritings.values()).indexOf(writing);
 
 const joined = (writings: readonly Writing[]): string =>
   writings.map(({ input }) => input).reduce(appendBelow, '');
@@ -78,12 +82,13 @@ export class SentWriting {
 
   /** `input` is what the composer held when the user sent it: what has been written since stays there. */
   take(input: string, attachments: ComposerAttachment[], id?: string): Writing {
-    const { composer } = this.parts;
+    const { composer, transcript } = this.parts;
+    const { sessionId } = transcript;
     const { agentMentions } = composer.fields;
     this.returned = [];
     composer.removeAttachments(attachments);
     const isShown = shouldClearDraft(input, composer.fields.input);
-    const taken = { input, agentMentions: isShown ? agentMentions : [], attachments };
+    const taken = { input, agentMentions: isShown ? agentMentions : [], attachments, sessionId };
     if (id) sentWritings.set(id, taken);
     if (!isShown) return taken;
     composer.setInput('');
@@ -114,10 +119,11 @@ export class SentWriting {
     this.takenBack.add(id);
     if (!input) return;
     // The box gives a command an id of its own. Other words may have been sent from another device, with other files.
-    const isCommand = (sent: Writing) =>
+    const isCommand = (sent: Sent) =>
       input.startsWith('/') &&
-      sent.input === input &&
-      sent.attachments.length === attachmentCount &&
+      sent.sessionId === this.parts.transcript.sessionId &&
+      promptText(sent.input, sent.attachments) === input &&
+      splitSendableAttachments(sent.attachments).media.length === attachmentCount &&
       !this.returned.includes(sent);
     const sent = sentWritings.get(id) ?? [...sentWritings.values()].findLast(isCommand);
     this.giveBack(sent ?? { ...NO_WRITING, input }, sent || !attachmentCount ? null : WITHOUT_FILES);
