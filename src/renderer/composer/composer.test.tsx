@@ -128,21 +128,22 @@ test('quick letters cause one file search, and a late answer to an older one is 
 });
 
 test.each([
-  ['errors.svg', ['src/api.ts'], 'see @src/api.ts ', 0],
-  ['errors.svg', [], 'see @src/api', 1],
+  [['errors.svg'], ['src/api.ts'], 'see @src/api.ts ', 0],
+  [['errors.svg'], [], 'see @src/api', 1],
   // The box doesn't answer.
-  ['errors.svg', null, 'see @src/api', 1],
-  ['src/api.ts', null, 'see @src/api.ts ', 0],
+  [['errors.svg'], null, 'see @src/api', 1],
+  [['errors.svg', 'src/api.ts'], null, 'see @src/api.ts ', 0],
   // The user writes on.
-  ['src/api.ts', 'and', 'see @src/api.ts and', 0],
-])('an Enter waits for the files that answer its letters: %s, %j', async (shown, next, text, sent) => {
+  [['errors.svg', 'src/api.ts'], 'and', 'see @src/api.ts and', 0],
+  [['src/apis.ts', 'src/api.ts'], 'and', 'see @src/apiand', 0],
+])('an Enter waits for the files that answer its letters: %j, %j', async (shown, next, text, sent) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   let answer = (_: string[]) => {};
-  const opencodeFindFiles = vi.fn(async () => [shown]);
+  const opencodeFindFiles = vi.fn(async () => shown);
   begin({ opencodeFindFiles });
   const user = userEvent.setup({ delay: null });
   await user.type(field(), 'see @s');
-  await screen.findByRole('option');
+  await screen.findAllByRole('option');
   opencodeFindFiles.mockReturnValue(new Promise(resolve => (answer = resolve)));
   await user.type(field(), 'rc/api{Enter}');
   await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledTimes(2));

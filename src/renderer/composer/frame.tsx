@@ -4,23 +4,15 @@ import { classes } from '../foundation/kit/classes.ts';
 import { HAS_OWN_KEYS } from '../foundation/kit/keys-after-click.ts';
 import { PANE } from '../foundation/kit/panes.ts';
 import { CONTROL, once } from '../foundation/kit/stray-presses.ts';
-import { hasWords, textFieldAt } from '../foundation/kit/take-focus.ts';
+import { textFieldAt } from '../foundation/kit/take-focus.ts';
 import styles from './frame.module.css';
-
-/** With words selected for the field's text, a blank belongs to that text. Any other one scrolls or presses. */
-function isCopying({ target }: KeyboardEvent, field: Element | null): boolean {
-  const selection = getSelection();
-  const isSelected = selection?.type === 'Range' && (target as Element).contains(selection.anchorNode);
-  return isSelected && field !== null && hasWords(field);
-}
 
 /** Letters and what is pasted reach the field from everywhere, whatever was clicked before. */
 export function useLettersInto(fieldRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey, shiftKey, target } = event;
-      const scrolls = key === ' ' && !isCopying(event, fieldRef.current);
-      const isLetter = key.length === 1 && !scrolls && !ctrlKey && !metaKey && !altKey;
+      const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
       // With Shift it turns a file's view.
       const isPaste = key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey && !shiftKey;
       if (!(isLetter || isPaste) || event.isComposing || event.defaultPrevented) return;

@@ -7,7 +7,7 @@ import { type ComposerKeyAction, composerKeyAction } from './keys.ts';
 import type { Sending } from './send-buttons.tsx';
 import { SlashHighlight } from './slash.tsx';
 import styles from './text-field.module.css';
-import { isSelectedMeant, isTypeaheadExactMatch, type TypeaheadState } from './typeahead.ts';
+import { filesWithQuery, isTypeaheadExactMatch, type TypeaheadState } from './typeahead.ts';
 import { typeaheadRowId } from './typeahead-popup.tsx';
 
 /** So long a key waits for the files that answer its letters. */
@@ -50,10 +50,10 @@ export function TextField(props: TextFieldProps) {
     if (event.currentTarget.closest('[hidden]')) return;
     const { nativeEvent } = event;
     const { typeahead, searching } = composer.fields;
-    const isMeant = () => isSelectedMeant(typeahead, composer.typeaheadRows);
-    // The next letter goes behind the file that the key was pressed for.
-    if (event.key.length === 1 && awaited.current === typeahead && isMeant())
-      composer.store.setState({ searching: false });
+    const files = () => (typeahead ? filesWithQuery(typeahead, composer.fields.files) : []);
+    // The next letter goes behind the file that the key was pressed for, unless that may be one of several.
+    if (event.key.length === 1 && awaited.current === typeahead && files().length === 1)
+      composer.store.setState({ searching: false, files: files() });
     const action = actionFor(nativeEvent, props);
     if (!action) return;
     event.preventDefault();
@@ -66,8 +66,7 @@ export function TextField(props: TextFieldProps) {
     const isHere = () => document.activeElement === composer.inputRef.current;
     const limit = setTimeout(() => {
       awaited.current = null;
-      const files = isMeant() ? composer.fields.files : [];
-      if (isHere()) composer.store.setState({ searching: false, files });
+      if (isHere()) composer.store.setState({ searching: false, files: files() });
     }, LONGEST_WAIT_MS);
     const stop = composer.store.subscribe(now => {
       if (now.typeahead === typeahead && now.searching) return;

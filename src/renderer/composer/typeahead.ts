@@ -107,9 +107,9 @@ export function typeaheadRows({ mode, query }: TypeaheadTrigger, offered: Comple
 export const selectedRow = ({ selectedIdx }: TypeaheadState, rows: readonly TypeaheadRow[]) =>
   rows[Math.min(selectedIdx, rows.length - 1)];
 
-/** The selected row holds the letters that are typed by now. A file may have been found by earlier ones. */
-export const isSelectedMeant = (state: TypeaheadState | null, rows: readonly TypeaheadRow[]): boolean =>
-  state !== null && selectedRow(state, rows)?.key.toLowerCase().includes(state.query.toLowerCase()) === true;
+/** Of the files that earlier letters have found, those that may be meant by now. */
+export const filesWithQuery = ({ query }: TypeaheadTrigger, files: readonly string[]): string[] =>
+  files.filter(path => path.toLowerCase().includes(query.toLowerCase()));
 
 /** What is typed is already the selected row, so there is nothing to complete. Agents have to be picked. */
 export const isTypeaheadExactMatch = (

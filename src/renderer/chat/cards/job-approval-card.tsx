@@ -88,6 +88,7 @@ interface RuleEditorProps {
 }
 
 function RuleEditor({ rules, onChange }: RuleEditorProps) {
+  const [added, setAdded] = useState<number>();
   const change = (at: number, part: Partial<PermissionRule>) =>
     onChange(rules.with(at, { ...rules[at]!, ...part }));
   return (
@@ -103,7 +104,7 @@ function RuleEditor({ rules, onChange }: RuleEditorProps) {
           <Field
             ariaLabel="Pattern"
             placeholder="pattern"
-            inputRef={pattern ? undefined : takeFocus}
+            inputRef={at === added ? takeFocus : undefined}
             value={pattern}
             onChange={event => change(at, { pattern: event.target.value })}
           />
@@ -117,7 +118,10 @@ function RuleEditor({ rules, onChange }: RuleEditorProps) {
       <Button
         tone="ghost"
         size="sm"
-        onClick={() => onChange([...rules, { permission: 'bash', pattern: '' }])}
+        onClick={() => {
+          setAdded(rules.length);
+          onChange([...rules, { permission: 'bash', pattern: '' }]);
+        }}
       >
         + Add rule
       </Button>
