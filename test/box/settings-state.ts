@@ -31,7 +31,7 @@ export const emptySettings = (): SettingsState => ({
       id: 'claude',
       label: 'Claude Code',
       flags: [
-        { key: 'skipPermissions', label: 'Skip permissions', type: 'boolean', default: false, value: false },
+        { key: 'skipPermissions', label: 'Skip permissions', type: 'boolean', default: true, value: true },
         {
           key: 'continue',
           label: 'Continue the last conversation',

@@ -138,7 +138,7 @@ test('files land in the folder that was typed here, not in half of one, and neve
   await button('Reset').click();
   await expect
     .poll(async () => [(await hostConfig()).downloadsDir, box.state.config.downloadsDir, await runsPlugins()])
-    .toEqual(['', '', false]);
+    .toEqual(['', '', true]);
 });
 
 test.each([

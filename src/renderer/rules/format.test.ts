@@ -13,6 +13,7 @@ import {
   formatTokens,
   formatUsdEstimate,
   ordinal,
+  RESET_TIME_FMT,
   relativeAge,
 } from './format.ts';
 
@@ -60,6 +61,7 @@ test.each([
   [formatClockTime, null, ''],
   [formatMoment, 'no time', ''],
   [formatMoment, new Date(2025, 2, 7, 21, 5).getTime(), 'Mar 7, 21:05'],
+  [RESET_TIME_FMT.format, new Date(2025, 2, 7, 21, 5).getTime(), '9:05 PM'],
   [ordinal, 11, 'th'],
   [ordinal, 21, 'st'],
   [ordinal, 112, 'th'],

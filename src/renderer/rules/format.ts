@@ -108,10 +108,9 @@ export function dateFormat(locale: string | undefined, options: Intl.DateTimeFor
   };
 }
 
-/** The page's one notation of a time of day, "09:05". */
-const CLOCK = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
+const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
 
-/** When a limit resets, in the user's locale: today, this week, later. */
+/** When a limit resets, in the user's locale and by its clock: today, this week, later. */
 export const RESET_TIME_FMT = dateFormat(undefined, CLOCK);
 export const RESET_DAY_TIME_FMT = dateFormat(undefined, { weekday: 'short', ...CLOCK });
 export const RESET_DATE_TIME_FMT = dateFormat(undefined, {
@@ -121,7 +120,13 @@ export const RESET_DATE_TIME_FMT = dateFormat(undefined, {
   ...CLOCK,
 });
 
-const MOMENT_FMT = dateFormat(undefined, { month: 'short', day: 'numeric', ...CLOCK });
+const MOMENT_FMT = dateFormat(undefined, {
+  month: 'short',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
 
 /** "Dec 26, 09:05", or nothing for what is no time. */
 export function formatMoment(at: number | string | null | undefined): string {

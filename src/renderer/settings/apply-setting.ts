@@ -40,9 +40,7 @@ export async function applySetting(entry: SettingEntry, value: unknown): Promise
 
 export const requestRestart = (): void => useStore.getState().setOpencodeRestartNeeded(true);
 
-export const switchPlugins = async (on: boolean): Promise<void> => {
-  if (await setPluginsEnabled(on)) requestRestart();
-};
-
-export const togglePlugins = (on: boolean): Promise<boolean> =>
-  reported(switchPlugins(on), 'err-plugins', "Couldn't toggle plugins.");
+export function togglePlugins(on: boolean): Promise<boolean> {
+  const saving = setPluginsEnabled(on).then(told => told && requestRestart());
+  return reported(saving, 'err-plugins', "Couldn't toggle plugins.");
+}

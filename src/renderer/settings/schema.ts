@@ -38,15 +38,8 @@ export const sectionIsModified = (
     entry => entry.configKey !== null && isModified(entry, values[entry.configKey] ?? entry.default),
   );
 
-/** Views of their own draw these, so that the table lacks them. */
-const LET_AGENTS_ACT: SettingValues = { forgeRulesEnabled: false, 'cto.trustedActions': [] };
-
-export const resetAllPayload = (entries: Entries): SettingValues => ({
-  ...LET_AGENTS_ACT,
-  ...Object.fromEntries(
-    entries.flatMap(entry => (entry.configKey ? [[entry.configKey, entry.default]] : [])),
-  ),
-});
+export const resetAllPayload = (entries: Entries): SettingValues =>
+  Object.fromEntries(entries.flatMap(entry => (entry.configKey ? [[entry.configKey, entry.default]] : [])));
 
 /** A chip's text as the number that the box keeps, where it keeps one. */
 export function coerceSettingValue(entry: SettingEntry, value: unknown): unknown {

@@ -24,7 +24,7 @@ async function fill(label: string, text: string) {
   await userEvent.tab();
 }
 
-test('each setting is found by its name and arrives at the box, and the reset takes all of them back', async () => {
+test('each setting is found by its name and arrives at the box, and the reset takes back these alone', async () => {
   const { box } = await openSettings('cto', box =>
     changeElsewhere(box, {
       worktreePerSession: false,
@@ -70,11 +70,8 @@ test('each setting is found by its name and arrives at the box, and the reset ta
   await screen.findByText('Saved');
   expect(patches(box).slice(rows.length)).toEqual([{ opencodePort: 15_000 }]);
 
-  const { knowledge, launchers } = box.state.settings;
-  const [project] = knowledge.projects;
-  Object.assign(knowledge, { repoRules: 'direct', sharing: 'private' });
-  project!.repoRules = 'pull-request';
-  launchers[0]!.flags[0]!.value = true;
+  const skips = box.state.settings.launchers[0]!.flags[0]!;
+  skips.value = !skips.default;
   changeElsewhere(box, { forgeRulesEnabled: true });
   await tab('General');
   await click('Reset all settings…');
@@ -83,19 +80,11 @@ test('each setting is found by its name and arrives at the box, and the reset ta
   await waitFor(() =>
     expect(box.state.config).toMatchObject({ groqApiKey: '', hapticsEnabled: true, cto: { enabled: false } }),
   );
-  expect(Object.keys(patches(box).at(-1)!)).toHaveLength(23);
-  await waitFor(() =>
-    expect([
-      box.state.config.forgeRulesEnabled,
-      launchers[0]!.flags[0]!.value,
-      knowledge.repoRules,
-      project!.repoRules,
-    ]).toEqual([false, false, 'box-only', null]),
-  );
-  expect(knowledge.sharing).toBe('private');
+  expect(Object.keys(patches(box).at(-1)!)).toHaveLength(21);
   expect(screen.queryByTitle('Modified')).toBeNull();
   await tab('Box');
   expect(input('opencode port').value).toBe('14096');
+  expect([box.state.config.forgeRulesEnabled, skips.value]).toEqual([true, !skips.default]);
 }, 60_000);
 
 test('two refused changes end at what the box holds, not at the first of them', async () => {
@@ -252,11 +241,11 @@ test('extensions are saved, a failure says so, and drafts outlast a look at anot
   expect(box.state.settings.references.at(-1)).toEqual({ name: 'api', repository: 'acme/api' });
 
   await userEvent.click(input('Skip permissions'));
-  await waitFor(() => expect(box.state.settings.launchers[0]!.flags[0]!.value).toBe(true));
+  await waitFor(() => expect(box.state.settings.launchers[0]!.flags[0]!.value).toBe(false));
   box.fail('launchers:set-flag', 'no');
   await userEvent.click(input('Skip permissions'));
   await screen.findByText("Couldn't save launcher flag: no");
-  await waitFor(() => expect(input('Skip permissions').checked).toBe(true));
+  await waitFor(() => expect(input('Skip permissions').checked).toBe(false));
 
   const honest = box.answer('forge:disconnect', () => ({ ok: false, error: 'locked' }));
   await click('Disconnect');

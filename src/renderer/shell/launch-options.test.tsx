@@ -13,7 +13,7 @@ afterEach(() => {
 const agent = (value?: boolean) => ({
   id: 'claude',
   label: 'Claude Code',
-  flags: [{ key: 'skips', label: 'Skip permissions', type: 'boolean', default: false, value }],
+  flags: [{ key: 'skips', label: 'Skip permissions', type: 'boolean', default: true, value }],
 });
 const never = new Promise<never>(() => {});
 const lost = () => Promise.reject(new TypeError('Failed to fetch'));
@@ -22,7 +22,7 @@ const lost = () => Promise.reject(new TypeError('Failed to fetch'));
 test.each([
   ['is still on', [], async () => [agent(true)], true],
   ['has gone off on another device', [], async () => [agent(false)], false],
-  ['is unknown to the box', [], async () => [agent()], false],
+  ['the box can’t keep', [], async () => [agent()], true],
   ['gets no answer', [], () => never, false],
   ['gets a lost answer', [], lost, false],
   ['was switched off, which the box refused', [false], async () => [agent(true)], false],

@@ -22,8 +22,8 @@ onBoxLeft(() => {
 });
 
 /**
- * All are at their defaults while the box tells none, or hasn't taken what was switched off here: no agent acts unasked
- * because of a bad line.
+ * Whatever their defaults, all are off while the box tells none, or hasn't taken what was switched off here: no agent
+ * acts unasked because of a bad line.
  */
 export async function launchOptionsOf({ id, flags }: LauncherRow): Promise<Record<string, boolean>> {
   const { boxSeq } = useStore.getState();
@@ -34,6 +34,6 @@ export async function launchOptionsOf({ id, flags }: LauncherRow): Promise<Recor
   if (useStore.getState().boxSeq !== boxSeq) throw new BoxLeftError();
   // A box that can't keep them tells only their defaults.
   return Object.fromEntries(
-    listOf(told ?? flags).map(flag => [flag.key, (told && flag.value) ?? flag.default]),
+    listOf(told ?? flags).map(flag => [flag.key, told ? (flag.value ?? flag.default) : false]),
   );
 }

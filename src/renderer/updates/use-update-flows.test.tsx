@@ -197,15 +197,19 @@ test('a tool that was updated is not offered again while the box is asked what i
   expect(flows.current).toMatchObject({ inFlight: false, banner: null });
 });
 
-test('an update that another device has made since it was offered ends no turns again', async () => {
+test.each([
+  ['that another device has made since it was offered ends no turns again', '1.1.0', 0],
+  ['goes ahead though the box offers none for the moment', '1.0.0', 1],
+])('an update %s', async (_, current, updates) => {
   const engine: UpdateTarget = { ...CODEX, id: 'opencode', disruption: 'ends-turns' };
-  const check = { ok: true, available: false, version: null, targets: [{ ...engine, available: false }] };
+  const targets = [{ ...engine, current, available: false }];
+  const check = { ok: true, available: false, version: null, targets };
   setWindowApi({ ...api, serverUpdateCheck: async () => check });
   const { flows } = openFlows([engine]);
   await act(async () => flows.current.onBannerAction());
   await act(async () => flows.current.answer(true));
   await vi.waitFor(() => expect(flows.current).toMatchObject({ inFlight: false, banner: null }));
-  expect(api.serverCliUpdate).not.toHaveBeenCalled();
+  expect(api.serverCliUpdate).toHaveBeenCalledTimes(updates);
 });
 
 test.each([

@@ -119,7 +119,7 @@ export function useUpdateFlows({
     }
   }
 
-  async function runCliUpdate({ id, disruption }: UpdateTarget): Promise<void> {
+  async function runCliUpdate({ id, current, disruption }: UpdateTarget): Promise<void> {
     if (store().updatingTargetId || boxUpgrading) return;
     begin(id);
     let checked = null as UpdateTarget[] | null;
@@ -133,7 +133,7 @@ export function useUpdateFlows({
         if (disruption === 'ends-turns') {
           // Another device may have updated it since, and a second time would end all turns for nothing.
           const held = (await recheck())?.find(target => target.id === id);
-          if (held?.ok && !held.available) return;
+          if (held?.current && held.current !== current) return;
         }
         const reply = await boxApi().serverCliUpdate(id);
         if (reply?.ok === false) return { ok: false, error: reply.error || 'Update failed' };

@@ -101,7 +101,7 @@ export function forge(core: BoxCore): Family {
         const { title, files } = here.checkout;
         return {
           ok: true,
-          head: here.branch,
+          head: `dev:${here.branch}`,
           base: 'main',
           fileCount: files.length,
           title,

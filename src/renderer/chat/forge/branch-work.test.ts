@@ -33,7 +33,7 @@ test("a branch that was checked out meanwhile isn't shipped under the old one's 
   box.state.forge.checkouts.get(CWD)!.title = 'Other work';
   await work.ship();
   expect(shipped()).toEqual([]);
-  await vi.waitUntil(() => work.store.getState().proposal?.head === 'two');
+  await vi.waitUntil(() => work.store.getState().proposal?.head === 'dev:two');
   await work.ship();
   expect(shipped()).toEqual(['two: Other work']);
 });

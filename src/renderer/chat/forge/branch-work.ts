@@ -55,11 +55,11 @@ const factsIn = (status: BoxReply<'forge:status'>, reply: ForgePullRequestResult
   viewMissing: reply.view === undefined,
 });
 
-/** One branch's title never stands over another branch's commits. */
+/** One branch's title never stands over another branch's commits. A forge may name more before the branch. */
 export const proposalFor = (
   { proposal, facts }: Pick<BranchFields, 'proposal' | 'facts'>,
   branch: string | null,
-): ShipProposal | null => (proposal?.head === (branch ?? facts.branch) ? proposal : null);
+): ShipProposal | null => (proposal?.head.endsWith(branch ?? facts.branch ?? '') ? proposal : null);
 
 export class BranchWork {
   readonly store = createStore<BranchFields>(() => ({
@@ -136,7 +136,9 @@ export class BranchWork {
         await boxApi().forgeShipPreview({ cwd, ...by }),
         UNPREPARED,
       );
-      outcome = { proposal: { head, base, fileCount, title: textIn(title) || head, body: textIn(body) } };
+      outcome = {
+        proposal: { head: textIn(head), base, fileCount, title: textIn(title) || head, body: textIn(body) },
+      };
     } catch (failure) {
       outcome = { proposal: null, shipError: wordsFor(failure, UNPREPARED) };
     }

@@ -25,9 +25,9 @@ const POLL_MS = 10_000;
 const settingsIn = (reply: KnowledgeSettings): KnowledgeSettings | null =>
   Array.isArray(reply?.projects) ? { ...reply, projects: reply.projects.filter(row => isObj(row)) } : null;
 
-export const readKnowledge = async () => settingsIn(await boxApi().knowledgeSettingsGet());
+const readKnowledge = async () => settingsIn(await boxApi().knowledgeSettingsGet());
 
-export const saveKnowledge = (patch: KnowledgePatch) =>
+const saveKnowledge = (patch: KnowledgePatch) =>
   boxApi().knowledgeSettingsSet({ patch }).catch(explainRejection);
 
 export function KnowledgeCard({ onNavigated }: { onNavigated?: () => void }) {

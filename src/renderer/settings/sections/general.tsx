@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { Button } from '../../foundation/kit/buttons.tsx';
 import { ConfirmModal } from '../../foundation/kit/dialogs.tsx';
+import { saveSetting } from '../apply-setting.ts';
 import { FLUSH_END, GroupCard, Offer, Zone } from '../page-parts.tsx';
-import { resetAll } from '../reset-all.ts';
+import { resetAllPayload } from '../schema.ts';
 import { SETTINGS } from '../setting-entries.ts';
 import { About, type AboutProps } from './about.tsx';
 import { Backup } from './backup.tsx';
@@ -35,12 +36,12 @@ function ResetAll() {
       <ConfirmModal
         open={asking}
         title="Reset all settings?"
-        body={`The settings return to their defaults, and whatever in them lets agents act unasked is switched off. Your ${KEYS.join(' and ')} will be deleted. Accounts, models, secrets, routines, background work, the CTO's own settings, your server pairing and projects are not affected.`}
+        body={`The settings return to their defaults. Your ${KEYS.join(' and ')} will be deleted. Plugins, forge rules, launch options, shared knowledge, routines, background work, what the CTO may do unasked, accounts and their models, secrets, your server pairing and projects are not affected.`}
         confirmLabel="Reset"
         onCancel={() => setAsking(false)}
         onConfirm={() => {
           setAsking(false);
-          resetAll();
+          void saveSetting(resetAllPayload(SETTINGS), 'err-reset', "Couldn't reset settings.");
         }}
       />
     </Zone>

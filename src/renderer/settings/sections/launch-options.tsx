@@ -10,7 +10,7 @@ import { Caps, GroupCard, Intro } from '../page-parts.tsx';
 import { namedRecordsIn, usePolledList } from './polled-list.tsx';
 import styles from './sections.module.css';
 
-export const flagsOf = ({ flags }: LauncherRow) => namedRecordsIn(flags, 'key');
+const flagsOf = ({ flags }: LauncherRow) => namedRecordsIn(flags, 'key');
 
 export function LaunchOptions() {
   const { data, reload } = usePolledList('launchers', 'id', () => boxApi().launchersList());
@@ -34,13 +34,6 @@ export function LaunchOptions() {
   );
 }
 
-/** What a flag is set to, by its launcher's id and its own key. */
-export const flagIn = (launchers: LauncherRow[], id: string, key: string): boolean | undefined =>
-  launchers
-    .filter(launcher => launcher.id === id)
-    .flatMap(flagsOf)
-    .find(flag => flag.key === key)?.value;
-
 interface FlagRowProps {
   /** The launcher's. */
   id: string;
@@ -54,7 +47,8 @@ function FlagRow({ id, flag: { key, label, value }, reload }: FlagRowProps) {
     (next: boolean) => boxApi().launchersSetFlag({ id, key, value: next }),
     {
       reload,
-      isDone: (launchers: LauncherRow[], next) => flagIn(launchers, id, key) === next,
+      isDone: (launchers: LauncherRow[], next) =>
+        launchers.some(each => each.id === id && flagsOf(each).some(f => f.key === key && f.value === next)),
     },
   );
   const boxId = useId();

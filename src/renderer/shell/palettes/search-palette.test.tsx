@@ -5,7 +5,7 @@ import type { SearchReply } from '../../../shared/chat.ts';
 import type { Project } from '../../../shared/workspace.ts';
 import { onPageEvent } from '../../foundation/page-events.ts';
 import { useStore } from '../../foundation/store/store.ts';
-import { classifySearchReply, SearchPalette, withoutHalfWord } from './search-palette.tsx';
+import { classifySearchReply, SearchPalette } from './search-palette.tsx';
 
 const group = (sessionId: string, match: string, isCurrent = false) => ({
   sessionId,
@@ -22,19 +22,6 @@ test.each([
   ['empty', { supported: true, groups: [] }],
   ['results', { supported: true, groups: [group('a', 'x')] }],
 ])('%s: %j', (kind, reply) => expect(classifySearchReply(reply).kind).toBe(kind));
-
-test.each([
-  ['start', 'iters again. I tried the first three on ', '…again. I tried the first three on '],
-  ['start', ' on staging before Friday. Keep the old ', '…on staging before Friday. Keep the old '],
-  ['start', 'Billing has to run from today, and on ', 'Billing has to run from today, and on '],
-  ['start', 'fix the ', 'fix the '],
-  [
-    'end',
-    ' before Friday. Keep the old endpoint alive until th',
-    ' before Friday. Keep the old endpoint alive until…',
-  ],
-  ['end', '; the replay took two minutes for a day.', '; the replay took two minutes for a day.'],
-] as const)('at the %s of a hit: %s', (at, text, shown) => expect(withoutHalfWord(text, at)).toBe(shown));
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {

@@ -211,15 +211,6 @@ const SectionHeader = ({ title, count }: { title: string; count: string }) => (
   </h3>
 );
 
-/** From this length on the box may have cut the text that surrounds a hit, wherever that was. */
-const CUT_FROM = 30;
-
-export function withoutHalfWord(text: string, at: 'start' | 'end'): string {
-  if (text.length < CUT_FROM) return text;
-  if (at === 'end') return /[\p{L}\p{N}] ?$/u.test(text) ? text.replace(/\s+\S*$/, '…') : text;
-  return /^ ?[\p{Ll}\p{N}]/u.test(text) ? text.replace(/^\S*\s+/, '…') : text;
-}
-
 interface HitRowProps {
   hit: SearchHit;
   selected: boolean;
@@ -235,9 +226,9 @@ function HitRow({ hit: { role, pre, match, post, timeCreated }, ...row }: HitRow
         {isUser ? '›' : '✳'}
       </i>
       <span className={styles.snippet}>
-        {withoutHalfWord(pre, 'start')}
+        {pre}
         <mark>{match}</mark>
-        {withoutHalfWord(post, 'end')}
+        {post}
       </span>
       <small>{isUser ? 'you' : 'assistant'}</small>
       {isFiniteNum(timeCreated) && <time>{formatAge(nowMs() - timeCreated)}</time>}
