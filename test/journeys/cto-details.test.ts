@@ -80,9 +80,9 @@ test('a save whose answer is lost or never comes shows as the box holds it, and 
   await push(true).click();
   await push(false).waitFor();
   await box.waitForCall('config:update', patch => 'ctoDigestPush' in patch && !patch.ctoDigestPush);
-  expect(await page.getByText("Couldn't update: no connection").count()).toBe(0);
+  expect(await page.getByText("Couldn't update: no answer").count()).toBe(0);
   await page.clock.fastForward(16_000);
-  await shown("Couldn't update: no connection to your box");
+  await shown("Couldn't update: no answer from your box");
   await push(true).waitFor();
   withhold();
 

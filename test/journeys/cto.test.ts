@@ -263,7 +263,7 @@ test('lost answers repeat nothing, quick moves add up, and each look shows how t
   ] as const) {
     const losing = box.intercept(channel, async () => null);
     await press(label);
-    await see(`Couldn't apply “${label}”: No connection to your box`);
+    await see(`Couldn't apply “${label}”: No answer from your box`);
     losing();
   }
   // Another device has taken it up, and nobody has told this one.

@@ -77,7 +77,8 @@ test('a review from the inbox keeps its words through a broken line, and is subm
   await page.keyboard.type('Make this private.');
   const lineDown = box.fail('forge:draft-comment', 'network');
   await page.keyboard.press('Enter');
-  await text('No connection to your box').waitFor();
+  await text('No answer from your box').waitFor();
+  await button('Add to review').waitFor();
   lineDown();
   await page.keyboard.press('Enter');
   await text('You · draft').waitFor();

@@ -40,7 +40,7 @@ test('a model is switched off, made the default and renamed; a refused or lost w
   mend();
   const reconnect = box.intercept('models:set-main', async () => null);
   await main('Claude Opus 4.7').click();
-  await shown("Couldn't save — No connection to your box");
+  await shown("Couldn't save — No answer from your box");
   expect(await main('Claude Opus 4.7').isChecked()).toBe(false);
   reconnect();
   box.answer('models:set-sub', () => null as never);

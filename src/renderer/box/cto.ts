@@ -17,7 +17,7 @@ import {
   toolsIn,
   windowIn,
 } from './cto-answers.ts';
-import { LIMIT_MS } from './limits.ts';
+import { LIMIT_MS, LONG_LIMIT_MS } from './limits.ts';
 import { boxFetch, httpError, orAnswer, parseRecord, readRecord, replyError } from './rpc.ts';
 
 const LEDGER_PAGE = 100;
@@ -38,10 +38,13 @@ function withQuery(path: string, parameters: Record<string, unknown>): string {
 
 const get = (path: string): Promise<Response> => boxFetch(`/api/cto${path}`);
 
+/** The work tools and the digest, which the agent writes at once. */
+const SLOW = ['', '/digest'];
+
 const post = (path: string, body?: object): Promise<Response> =>
   boxFetch(`/api/cto${path}`, {
     method: 'POST',
-    timeoutMs: LIMIT_MS,
+    timeoutMs: SLOW.includes(path) ? LONG_LIMIT_MS : LIMIT_MS,
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
 

@@ -2,7 +2,7 @@
 import { isQuickChange } from '../../shared/channels.ts';
 
 export const LIMIT_MS = 15_000;
-const LONG_LIMIT_MS = 3 * 60_000;
+export const LONG_LIMIT_MS = 3 * 60_000;
 
 /** In bytes a millisecond. On a slower line nobody could work with a box. */
 const SLOWEST_PACE = 1;

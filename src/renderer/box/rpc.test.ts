@@ -106,12 +106,32 @@ test('a line that breaks in the middle of a reply is a failure, not an empty ans
   await expect(rpc('usage:list')).rejects.toThrow();
 });
 
-test.each(['<html>Sign in to the hotel’s network', '', '[]'])(
-  'a 200 with "%s" is a broken line',
-  async body => {
-    answer = reply(200, body);
-    await expect(rpc('usage:list')).rejects.toSatisfy(isUnanswered);
-  },
+test('a success without a body is a success', async () => {
+  answer = reply(200, '');
+  expect(await rpc('opencode:abort', 's')).toBeUndefined();
+});
+
+test.each([
+  [200, '<html>Sign in to the hotel’s network', true],
+  [200, '[]', true],
+  [524, '<html>A timeout occurred', true],
+  [502, { error: 'Bad gateway' }, true],
+  [500, { error: 'GitHub is not reachable from the box: fetch failed' }, false],
+  [500, { error: 'HTTP 502 from api.github.com' }, false],
+  [500, { error: 'The merge was aborted.' }, false],
+])('status %s with %j leaves open what the box has done: %s', async (status, body, isOpen) => {
+  answer = reply(status, body);
+  const failure = await rpc('usage:list').catch(error => error);
+  expect(isUnanswered(failure)).toBe(isOpen);
+});
+
+test.each([
+  'Load failed',
+  'NetworkError when attempting to fetch resource.',
+  'The operation was aborted. ',
+  'signal is aborted without reason',
+])('"%s" are a browser’s words for a line that has brought no answer', words =>
+  expect(isUnanswered(words)).toBe(true),
 );
 
 test('a redirect takes a call’s body nowhere', async () => {

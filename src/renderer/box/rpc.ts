@@ -147,16 +147,15 @@ function recordIn(text: string): Loose | null {
 export const parseRecord = async (response: Response): Promise<Loose | null> =>
   recordIn(await response.text());
 
-/** A success that is no record didn't come from the box: a hotel's sign-in page answers everything so. */
-function recordOrBreak({ ok }: Response, text: string): Loose {
-  const record = recordIn(text);
-  if (record === null && ok) throw new TypeError('network error: the answer did not come from the box');
+/**
+ * The box may answer without a body. A success with one that is no record didn't come from it: a hotel's sign-in page
+ * answers everything so.
+ */
+export async function readRecord(response: Response): Promise<Loose> {
+  const record = recordIn((await response.text()) || '{}');
+  if (record === null && response.ok) throw new TypeError('network error');
   return record ?? {};
 }
-
-/** On its own paths the box may answer without a body. */
-export const readRecord = async (response: Response): Promise<Loose> =>
-  recordOrBreak(response, (await response.text()) || '{}');
 
 export const httpError = (status: number): string => `HTTP ${status}`;
 
@@ -204,7 +203,7 @@ async function call(channel: BoxChannel, args: unknown[], timeoutMs = limitOf(ch
     });
     ms = Math.round(performance.now() - started);
     status = response.status;
-    reply = recordOrBreak(response, await response.text());
+    reply = await readRecord(response);
   } catch (error) {
     if (left.aborted) throw new BoxLeftError();
     if (!(error instanceof AuthRequiredError || error instanceof ServerNotConfiguredError)) {

@@ -10,7 +10,7 @@ test.each([
   ['done', async () => ({ ok: true }), 'old', null],
   ['refused', async () => ({ ok: false, error: 'taken' }), 'old', "Couldn't rename: taken"],
   ['unanswered, and done', broken, 'new', null],
-  ['unanswered, and not done', broken, 'old', "Couldn't rename: no connection to your box"],
+  ['unanswered, and not done yet', broken, 'old', doubt],
   ['unanswered, and nobody can tell', broken, null, doubt],
 ])('a change that was %s', async (_, act, held, message) => {
   const asked: string[] = [];

@@ -48,8 +48,8 @@ export async function carryOut<Held>(
     const held = await read();
     if (error instanceof BoxLeftError || isForgotten()) return { done: false, message: null };
     if (!isUnanswered(error)) return { done: false, message: failureText(error, what) };
-    if (held === null || !isDone) return { done: false, message: doubtText(what) };
-    return isDone(held) ? DONE : { done: false, message: failureText(error, what) };
+    // What can't be found yet may still be under way.
+    return held !== null && isDone?.(held) ? DONE : { done: false, message: doubtText(what) };
   }
 }
 

@@ -102,7 +102,7 @@ describe('across a reconnect', () => {
 
 test('a rebuild removes runs and outdates the parts of older generations', () => {
   connect('A');
-  ingestRunFrame('s', { epoch: 'A', runs: runs('r1@A2.1 r2@A2.1') });
+  ingestRunFrame('s', { epoch: 'A', runs: runs('r1@A2.1 r2@A2.1'), layout: null as never });
   const rebuilt = { rebuilt: true, gen: 7, retired: ['r2'] };
   expect(ingestRunFrame('s', { epoch: 'B', ...rebuilt })).toBe(false);
   expect(held()).toBe('r1@A2.1 r2@A2.1');
@@ -121,7 +121,7 @@ test('a fetch prunes what neither it nor a live frame names, and an outdated one
   };
   connect('A');
   ingestRunMessages('s', [message('r2@A3.1 r3@A3.1 r4@A3.1')], connGen());
-  ingestRunFrame('s', { epoch: 'A', layout: [{ kind: 'run', id: 'r3' }] });
+  ingestRunFrame('s', { epoch: 'A', runs: null as never, layout: [{ kind: 'run', id: 'r3' }] });
 
   await fetchWith(message('r1@A3.1 &r4@A3.1', 2));
   expect(held()).toBe('r3@A3.1 r4@A3.1 r1@A3.1');

@@ -9,6 +9,7 @@ import type { MessageQuery } from '../../shared/box-calls.ts';
 import type { Message, RunRef, RunView } from '../../shared/transcript.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { partsOf } from '../rules/parts.ts';
+import { listOf } from '../rules/values.ts';
 import { boxApi } from './api.ts';
 import { ofBox } from './box-left.ts';
 import { createChange } from './change.ts';
@@ -191,11 +192,11 @@ function pruneAfterFullFetch(sessionId: string, messages: Message[], issuedConnG
 /** True when the box has rebuilt the session's runs: its transcript has to be fetched again. */
 export function ingestRunFrame(sessionId: string, frame: ToolRunsFrame): boolean {
   const { epoch, connGen } = conn();
-  const { runs = [], layout = [] } = frame;
+  const runs = listOf(frame.runs);
   if (epoch === null || epoch === frame.epoch) {
     const live = new Set(frame.full ? [] : liveIds.get(sessionId));
     for (const { id } of runs) live.add(id);
-    for (const { kind, id } of layout) if (kind === 'run' && id) live.add(id);
+    for (const { kind, id } of listOf(frame.layout)) if (kind === 'run' && id) live.add(id);
     liveIds.set(sessionId, live);
   }
   const merged = mergeRunViews(getRunMap(sessionId), runs, { currentEpoch: epoch, connGen });

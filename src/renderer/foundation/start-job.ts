@@ -1,26 +1,38 @@
 /** Hands work to an agent in the background, as a job of the session that it comes from. */
 import type { BoxArgs } from '../../shared/box-calls.ts';
-import { failureText } from '../rules/failures.ts';
-import { listOf } from '../rules/values.ts';
+import { BoxLeftError } from '../rules/failures.ts';
+import { orOverdue } from '../rules/shared-read.ts';
 import { boxApi } from './api.ts';
-import { carryOutStep } from './carry-out.ts';
+import { type Change, carryOutStep } from './carry-out.ts';
 
-/** Fails with the reason. When the box's answer is lost, the job is looked for: whoever presses again pays twice. */
+const LIST_PATIENCE_MS = 2000;
+
+/**
+ * Finds what is about to be added to a list of the box, should the answer be lost: whoever presses again pays twice. The
+ * list serves nothing else, so that without it the work begins all the same.
+ */
+export async function findingNew<Held extends { id: string }>(
+  list: () => Promise<Held[]>,
+  isIt: (held: Held) => boolean,
+): Promise<Change<Held[]>> {
+  const before = await orOverdue(list(), LIST_PATIENCE_MS).catch(error => {
+    if (error instanceof BoxLeftError) throw error;
+    return null;
+  });
+  if (!before) return {};
+  const known = new Set(before.map(({ id }) => id));
+  return { reload: list, isDone: listed => listed.some(held => isIt(held) && !known.has(held.id)) };
+}
+
+/** Fails with the reason. */
 export async function startJob(wish: BoxArgs<'delegate:start'>[0]): Promise<void> {
   // By the box itself: the store knows neither all that have ended nor those of the last half minute.
-  const listed = await boxApi()
-    .delegateList()
-    .catch(failure => {
-      throw new Error(failureText(failure));
-    });
-  const known = new Set(listOf(listed).map(({ id }) => id));
-  const start = async () => {
+  const finding = await findingNew(
+    async () => boxApi().delegateList(),
+    ({ parentSessionID }) => parentSessionID === wish.sessionID,
+  );
+  await carryOutStep(async () => {
     const reply = await boxApi().delegateStart(wish);
     if (reply?.ok !== true) throw new Error(reply?.error || "Couldn't start the background job.");
-  };
-  await carryOutStep(start, {
-    reload: async () => boxApi().delegateList(),
-    isDone: jobs =>
-      jobs.some(({ id, parentSessionID }) => parentSessionID === wish.sessionID && !known.has(id)),
-  });
+  }, finding);
 }

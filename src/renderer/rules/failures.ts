@@ -29,19 +29,18 @@ export class BoxLeftError extends Error {
   }
 }
 
-/** What a gateway says while the box behind it is away. */
-const GATEWAY_ERROR =
-  /http (?:499|50[234]|52[0-7]|530|59[89])\b|bad gateway|gateway timeout|origin is unreachable/i;
-const BROKEN_LINE = /failed to fetch|fetch failed|load failed|network ?error/i;
-/** A browser's words for a request that was given up. The box, too, may say that something was cancelled or aborted. */
-const GIVEN_UP =
-  /^(?:cancelled|aborted)$|(?:operation|BodyStreamBuffer) was aborted|signal is aborted|aborted a request/i;
+/** What a gateway says while the box behind it is away, and a browser when a line breaks or a request is given up. */
+const NO_ANSWER = [
+  'http (?:499|50[234]|52[0-7]|530|59[89])\\b|bad gateway|gateway timeout|origin is unreachable',
+  'failed to fetch|fetch failed|load failed|network ?error(?: when attempting to fetch resource)?',
+  'cancelled|aborted|fetch is aborted|signal is aborted without reason|the user aborted a request',
+  '(?:the operation|this operation|BodyStreamBuffer) was aborted',
+].join('|');
+const SAYS_NO_ANSWER = new RegExp(`^(?:${NO_ANSWER})\\W*$`, 'i');
 
-/** No answer came from the box itself: it may have got the call or not. */
-export function isUnanswered(error: unknown): boolean {
-  const message = messageOf(error);
-  return [GATEWAY_ERROR, BROKEN_LINE, GIVEN_UP].some(words => words.test(message));
-}
+/** No answer came from the box itself: it may have got the call or not. A refusal may quote such words among its own. */
+export const isUnanswered = (error: unknown): boolean =>
+  (isObj(error) && error.name === 'AbortError') || SAYS_NO_ANSWER.test(messageOf(error));
 
 /** Why something failed, or what failed and why. A browser's own words for a broken line tell a user little. */
 export function failureText(error: unknown, what?: string): string {
@@ -49,7 +48,7 @@ export function failureText(error: unknown, what?: string): string {
   return what ? `${what}: no connection to your box` : 'No connection to your box';
 }
 
-/** For a change that nobody can look up: whoever repeats it may do it twice. */
+/** For a change whose answer was lost: whoever repeats it may do it twice. */
 export const doubtText = (what?: string): string =>
   `${what ? `${what}: no` : 'No'} answer from your box. It may have done it all the same.`;
 
@@ -58,8 +57,7 @@ export const doubtText = (what?: string): string =>
  * own report that its update failed may quote a network error.
  */
 export const isTransientUpdateNetworkError = (error: unknown): boolean =>
-  !/self-update:/i.test(messageOf(error)) &&
-  (isUnanswered(error) || /cancelled|aborted/i.test(messageOf(error)));
+  !/self-update:/i.test(messageOf(error)) && new RegExp(NO_ANSWER, 'i').test(messageOf(error));
 
 /** A reply with `ok` false as a failure; null for any other reply. */
 export function refusalIn(reply: unknown): Error | null {

@@ -9,7 +9,7 @@ import { openAccountsSettings } from '../foundation/accounts.ts';
 import { boxApi } from '../foundation/api.ts';
 import { ingestRunFrame, type ToolRunsFrame } from '../foundation/run-map.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { messageOf } from '../rules/failures.ts';
+import { failureText } from '../rules/failures.ts';
 import { keepSame } from '../rules/keep-same.ts';
 import { authProviderSeatId } from '../rules/seat-providers.ts';
 import { shortReason } from '../rules/text.ts';
@@ -191,9 +191,8 @@ export class SessionStream {
     const dismissed = new Set(own.filter((_, i) => results[i]?.status === 'fulfilled').map(({ id }) => id));
     this.store.setState(({ questions }) => ({ questions: questions.filter(({ id }) => !dismissed.has(id)) }));
     const failure = results.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
-    if (failure) {
-      return { ok: false, error: `Couldn't dismiss the pending question: ${messageOf(failure.reason)}` };
-    }
+    if (failure)
+      return { ok: false, error: failureText(failure.reason, "Couldn't dismiss the pending question") };
     if (this.ownQuestions.length === 0) useStore.getState().setChatAttention(this.sessionId, null);
     return { ok: true };
   }

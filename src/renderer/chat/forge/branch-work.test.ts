@@ -51,7 +51,11 @@ const IN_DOUBT = "Couldn't merge #311. No answer from your box. It may have done
 test.each<[string, Interceptor, Record<string, unknown>]>([
   ['is told', (_, answer) => answer(), { told: ['Merged #311'], mergeError: null }],
   ['whose answer is lost', (_, answer) => answer().then(() => null), { told: [IN_DOUBT], mergeError: null }],
-  ['whose request is lost', async () => null, { told: [], mergeError: 'No connection to your box' }],
+  [
+    'whose request is lost',
+    async () => null,
+    { told: [], mergeError: 'No answer from your box. It may have done it all the same.' },
+  ],
   [
     'whose request is lost while the agent goes to another branch',
     async () => {

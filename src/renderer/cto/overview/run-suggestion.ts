@@ -3,7 +3,7 @@ import type { CardOption, CtoReply, NeedsYouCard } from '../../../shared/cto.ts'
 import { boxApi } from '../../foundation/api.ts';
 import { ofBox } from '../../foundation/box-left.ts';
 import { carryOut, carryOutStep } from '../../foundation/carry-out.ts';
-import { startJob } from '../../foundation/start-job.ts';
+import { findingNew, startJob } from '../../foundation/start-job.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { isNonEmptyText, isObj, listOf, numOrNull, textIn } from '../../rules/values.ts';
 import { attempt } from '../attempt.ts';
@@ -58,14 +58,16 @@ async function executeSuggestionOption({ label, action: { type, payload } }: Car
         refs,
         cls: textIn(payload.cls, 'queue-tonight'),
       };
-      const readPlan = async () => (await boxApi().ctoTonightGet()).tasks;
-      const known = new Set((await readPlan()).map(held => held.id));
+      const finding = await findingNew(
+        async () => (await boxApi().ctoTonightGet()).tasks,
+        held => held.name === name,
+      );
       await carryOutStep(
         async () => ({
           error: 'queue-tonight failed',
           ...(await boxApi().ctoTonightAct({ action: 'add', task })),
         }),
-        { reload: readPlan, isDone: tasks => tasks.some(held => held.name === name && !known.has(held.id)) },
+        finding,
       );
       return { ok: true };
     }
