@@ -423,7 +423,7 @@ test('a look at a window of the multiplexer stays with that when the windows are
   }
 });
 
-test('a closed session’s terminal ends, and none whose window one list has left out', async () => {
+test('a closed session’s terminal ends, and none whose window the box leaves out for a while', async () => {
   const { page, box } = client;
   const [hidden, closed] = ['Investigate 500s in /api/v1/orders', 'Deploy billing service'];
   const sessions = new Map(
@@ -443,16 +443,16 @@ test('a closed session’s terminal ends, and none whose window one list has lef
     await shows('42');
   }
   const { projects } = box.state;
-  for (const list of [projects.filter(({ tmuxSession }) => tmuxSession !== 'lumerant'), projects]) {
-    box.state.projects = list;
-    box.core.projectsChanged();
-    await expect.poll(() => row(hidden).count()).toBe(list === projects ? 1 : 0);
-  }
+  box.state.projects = projects.filter(({ tmuxSession }) => tmuxSession !== 'lumerant');
+  box.core.projectsChanged();
+  await row(hidden).waitFor({ state: 'detached' });
   await row(closed).click({ button: 'right' });
   await page.getByText('Its terminal ends too.').waitFor();
   await page.getByRole('button', { name: 'Close session' }).click();
   await expect.poll(ended).not.toEqual([]);
   expect(ended()).toEqual([closed]);
+  box.state.projects = projects;
+  box.core.projectsChanged();
   await row(hidden).click();
   await loseGpu();
   await run('clear; echo marked: $marked');

@@ -54,6 +54,13 @@ function closedIn({ project, windowIndex, expect }: CloseRequest) {
   return sessionId ? (projects: Project[]) => !resolveSessionOwner(projects, sessionId) : undefined;
 }
 
+/** Those whose terminals end with it, as its question says. */
+function sessionsIn({ project, windowIndex, expect }: CloseRequest): string[] {
+  if (windowIndex !== undefined) return expect?.opencodeSessionId ? [expect.opencodeSessionId] : [];
+  const listed = useStore.getState().projects.find(isProject(project));
+  return listed?.windows.flatMap(({ opencodeSessionId }) => opencodeSessionId ?? []) ?? [];
+}
+
 /** Whoever has closed what is in front goes on with the next. By then its number may be another chat's. */
 function leaveFront({ project, windowIndex: window, expect }: CloseRequest): void {
   const { missingFront, leaveClosed } = useStore.getState();
@@ -65,12 +72,17 @@ function leaveFront({ project, windowIndex: window, expect }: CloseRequest): voi
 export async function closeSession(request: CloseRequest): Promise<DirtyWorktreeQuestion | null> {
   let question: DirtyWorktreeQuestion | undefined;
   let reply: CloseReply | undefined;
+  const closing = sessionsIn(request);
   const close = async () => {
     reply = await boxApi().sessionsClose(request);
     question = reply?.ok === false ? reply.needsConfirm : undefined;
     return question ? null : reply;
   };
-  await carryOutStep(close, { reload: readProjects, isDone: closedIn(request) });
+  await carryOutStep(close, { reload: readProjects, isDone: closedIn(request) }).finally(() => {
+    // Without an answer it may have been done all the same.
+    if (reply?.ok !== false)
+      useStore.setState(({ closedSessions }) => ({ closedSessions: [...closedSessions, ...closing] }));
+  });
   if (question) return question;
   const leave = () => leaveFront(request);
   leave();

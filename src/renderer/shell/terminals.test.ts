@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import { projectWindow } from '../../../test/support/projects.ts';
+import type { CloseReply } from '../../shared/box-calls.ts';
 import type { Project } from '../../shared/workspace.ts';
 import { terminalNote } from '../files/terminal-owners.ts';
+import { boxApi } from '../foundation/api.ts';
+import { closeSession } from '../foundation/change-sessions.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
@@ -47,12 +50,31 @@ beforeEach(() => {
 });
 afterEach(() => stop());
 
-/** Lets the time pass after which what has gone is ended. */
-function passes(happening: () => void) {
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  happening();
-  vi.advanceTimersByTime(10_000);
+/** Until the box has been told what is to end: the code for that is loaded late. */
+async function settled() {
   vi.useRealTimers();
+  await import('../files/terminal/pty-queue.ts');
+  await new Promise(resolve => setTimeout(resolve));
+}
+
+/** Lets the time pass after which what has gone is ended. */
+async function passes(happening: () => unknown) {
+  vi.useFakeTimers();
+  await happening();
+  vi.advanceTimersByTime(10_000);
+  await settled();
+}
+
+/** At the user's word. Then the box lists these. */
+async function close(windowIndex: number | undefined, answer: CloseReply | Error, ...projects: string[]) {
+  const sessionsClose = async () => {
+    tell(...projects);
+    if (answer instanceof Error) throw answer;
+    return answer;
+  };
+  installFake({ ...boxApi(), sessionsClose });
+  const expect = windowIndex === 1 ? { opencodeSessionId: 'b', worktreePath: null } : undefined;
+  await closeSession({ project: 'app', windowIndex, expect }).catch(() => {});
 }
 
 test('a window has one plain terminal and one for each agent, in the order they were shown', () => {
@@ -66,19 +88,31 @@ test('a window has one plain terminal and one for each agent, in the order they 
   expect(mounted()).toEqual(['a terminal of a', 'a claude of a', 'app/2 terminal of app:2']);
 });
 
-test('a terminal goes along with its window, through a restart too, and ends with it', async () => {
+test('a terminal goes along with its window, through a restart too, and ends when that is closed', async () => {
   show('app', 1);
   show('app', 1, 'tui:claude');
   tell('shop 0b 1c');
   restart();
-  show('shop', 0);
+  tell('app 1b 2c');
+  show('app', 1);
   expect(mounted()).toEqual(['b terminal of b']);
-  passes(() => tell('shop 1c'));
-  expect(mounted()).toEqual([]);
-  await expect.poll(() => killed).toEqual(['b terminal', 'b claude']);
-  tell('shop 0d 1c');
-  show('shop', 0);
+  await passes(() => close(1, { ok: true }, 'app 2c'));
+  expect([killed, mounted()]).toEqual([['b terminal', 'b claude'], []]);
+  tell('app 1d 2c');
+  show('app', 1);
   expect(mounted()).toEqual(['d terminal of d']);
+});
+
+test.each<[string, string[], ...Parameters<typeof close>]>([
+  ['is closed with its project', ['a terminal', 'b terminal'], undefined, { ok: true }, 'shop 0c'],
+  ['was closed although no answer came', ['b terminal'], 1, new Error('HTTP 502'), 'app 0a 2'],
+  ['stays, and is closed elsewhere', [], 1, { ok: false, error: 'not now' }, 'app 0a 2'],
+  ['the box lists all the same', [], 1, { ok: true }, 'app 0a 1b 2'],
+])('of a session that %s, these end: %o', async (_, ended, ...closing) => {
+  show('app', 0);
+  show('app', 1);
+  await passes(() => close(...closing));
+  expect(killed).toEqual(ended);
 });
 
 test('a cleared session leaves its terminal to the next, and has another when it is opened again', () => {
@@ -94,20 +128,18 @@ test('a cleared session leaves its terminal to the next, and has another when it
 
 test('a look at a window of the multiplexer ends where the window has gone', async () => {
   show('app', 2);
-  passes(() => tell('shop 0a 1b 2'));
-  await expect.poll(() => killed).toEqual(['app/2 terminal']);
+  await passes(() => tell('shop 0a 1b 2'));
+  expect(killed).toEqual(['app/2 terminal']);
   show('shop', 2);
   expect(mounted()).toEqual(['shop/2 terminal of shop:2']);
 });
 
-test('a window that one list leaves out has its terminal again', async () => {
+test('no list ends a program: when its session is listed again, it is there', async () => {
   show('app', 1);
-  passes(() => {
-    tell('app 0a 2');
-    tell('app 0a 1b 2');
-    show('app', 1);
-  });
-  await new Promise(resolve => setTimeout(resolve, 50));
+  for (const projects of [['app 0a 2'], [], ['app 0a']]) await passes(() => tell(...projects));
+  restart();
+  await passes(() => tell('app 0a 2 3b'));
+  show('app', 3);
   expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
 });
 
@@ -119,18 +151,16 @@ test('a terminal is still there when its window is the last to be back after a l
     tell(...projects);
     vi.advanceTimersByTime(8000);
   }
-  vi.useRealTimers();
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await settled();
   expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
 });
 
 test('who forgets the box ends nothing on it, and knows none of its terminals on the next', async () => {
   show('app', 1);
-  passes(() => useStore.getState().forgetSync());
+  await passes(() => useStore.getState().forgetSync());
   tell('app 0a 1b 2');
   expect(terminalNote('b')).toBe(' Its terminal ends too.');
-  passes(() => useStore.getState().clearPairing());
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await passes(() => useStore.getState().clearPairing());
   expect(killed).toEqual([]);
   restart();
   tell('app 0a 1b 2');
@@ -149,12 +179,17 @@ test('looks at the multiplexer end when its numbers may have changed, and not wh
   expect(mounted()).toEqual([expect.stringMatching(/^app\/2 again\S+ terminal of app:2$/)]);
 });
 
-test('a terminal that the box didn’t hear of is ended another time', async () => {
+test.each([
+  ['the box didn’t hear of it', 10_000],
+  ['the client is closed at once', 0],
+])('a terminal is ended another time when %s', async (_, ms) => {
   show('app', 1);
   installFake({ ptyKill: () => Promise.reject(new Error('offline')) });
-  passes(() => tell('app 0a 2'));
-  await new Promise(resolve => setTimeout(resolve, 50));
+  vi.useFakeTimers();
+  await close(1, { ok: true }, 'app 0a 2');
+  vi.advanceTimersByTime(ms);
+  await settled();
   installFake({ ptyKill: async name => void killed.push(spaced(name)) });
-  passes(restart);
-  await expect.poll(() => killed).toEqual(['b terminal']);
+  await passes(restart);
+  expect(killed).toEqual(['b terminal']);
 });

@@ -1,7 +1,7 @@
 /**
  * The terminals that the user has opened. One belongs to its window's chat session: it goes where that goes, stays when
- * a new session takes over, and ends with the window. A window without a session is itself a terminal of the box's
- * multiplexer. Ours only looks at it, and looks anew when its number may stand for another.
+ * a new session takes over, and ends when that is closed from this window. A window without a session is itself a
+ * terminal of the box's multiplexer. Ours only looks at it, and looks anew when its number may stand for another.
  */
 import { createStore } from 'zustand/vanilla';
 import { readOwners, saveOwners, type TerminalOwners } from '../files/terminal-owners.ts';
@@ -9,7 +9,14 @@ import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { newId } from '../rules/ids.ts';
 import { isEqual } from '../rules/keep-same.ts';
-import { type ListedWindow, parsePinId, placeOf, sessionOwners, windowPinId } from '../rules/place.ts';
+import {
+  type ListedWindow,
+  parsePinId,
+  placeOf,
+  resolveSessionOwner,
+  sessionOwners,
+  windowPinId,
+} from '../rules/place.ts';
 import { keepsNumbers, type WindowChange } from '../rules/window-changes.ts';
 import { modeIdOf } from './modes.ts';
 
@@ -61,15 +68,20 @@ export class Terminals {
 
   start = (): (() => void) => {
     this.endSoon();
-    const stop = useStore.subscribe(({ projects, windowChanges, missingFront, boxSeq }, before) => {
-      if (boxSeq !== before.boxSeq) this.owners = {};
-      const hasChanged = windowChanges !== before.windowChanges;
-      if (hasChanged) this.follow(windowChanges);
-      // A box that starts its windows anew lists them one by one.
-      const hasMore = sessionOwners(projects).size > sessionOwners(before.projects).size;
-      if (hasChanged || hasMore || missingFront !== before.missingFront || before.projects.length === 0)
-        this.endSoon();
-    });
+    const stop = useStore.subscribe(
+      ({ projects, windowChanges, missingFront, closedSessions, boxSeq }, before) => {
+        if (boxSeq !== before.boxSeq) this.owners = {};
+        const hasChanged = windowChanges !== before.windowChanges;
+        if (hasChanged) this.follow(windowChanges);
+        const hasClosed = closedSessions !== before.closedSessions;
+        // The client may be closed before the time is over: its next start ends them.
+        if (hasClosed) saveOwners(this.withoutClosed());
+        // A box that starts its windows anew lists them one by one.
+        const hasMore = sessionOwners(projects).size > sessionOwners(before.projects).size;
+        const hasLeft = missingFront !== before.missingFront;
+        if (hasChanged || hasClosed || hasMore || hasLeft || before.projects.length === 0) this.endSoon();
+      },
+    );
     return () => {
       stop();
       clearTimeout(this.ending);
@@ -104,6 +116,14 @@ export class Terminals {
     this.mounts.setState(new Map(mounts), true);
   }
 
+  /** The sessions that were closed from this window leave theirs to nobody, unless the box lists them again. */
+  private withoutClosed(): TerminalOwners {
+    const { projects, closedSessions } = useStore.getState();
+    const isOver = (owner: string) => closedSessions.includes(owner) && !resolveSessionOwner(projects, owner);
+    const owners = Object.entries(this.owners);
+    return Object.fromEntries(owners.map(([name, owner]) => [name, isOver(owner) ? NOBODY : owner]));
+  }
+
   /** Each change begins the time anew, so that whatever is missing then has been missing all the time. */
   private endSoon(): void {
     clearTimeout(this.ending);
@@ -113,14 +133,17 @@ export class Terminals {
   private async endThoseWithoutWindow(): Promise<void> {
     const { projects, missingFront } = useStore.getState();
     if (projects.length === 0) return;
+    this.setOwners(this.withoutClosed());
     const listed = projects.flatMap(project => project.windows.map(window => ({ project, window })));
     const owners = new Set([...listed, ...(missingFront ? [missingFront] : [])].map(ownerOf));
-    const ended = Object.keys(this.owners).filter(name => !owners.has(this.owners[name]!));
-    if (ended.length === 0) return;
-    const mounts = [...this.mounts.getState()].filter(([name]) => !ended.includes(name));
+    const missing = Object.entries(this.owners).filter(([, owner]) => !owners.has(owner));
+    if (missing.length === 0) return;
+    const mounts = [...this.mounts.getState()].filter(([, { owner }]) => owners.has(owner));
     this.mounts.setState(new Map(mounts), true);
     const { killPty } = await import('../files/terminal/pty-queue.ts');
-    for (const name of ended) {
+    for (const [name, owner] of missing) {
+      // A chat may be listed again, and then shows its program.
+      if (owner !== NOBODY && !parsePinId(owner)) continue;
       // One that the box hasn't heard of is ended another time.
       killPty(name).then(
         () => this.forget(name),

@@ -102,7 +102,7 @@ export const createBackgroundSync: Slice<
       return replay(new Set([...running, ...sessions]), { mayReject: true });
     },
     markWaitingSessions(sessionIds) {
-      // The line is new. What went down with the old one may never be answered, and holds up nobody.
+      // The line may be new. What went down with the old one may never be answered, and holds up nobody.
       for (const endTurn of turns) endTurn();
       return replay(sessionIds, { mayReject: false });
     },

@@ -18,6 +18,7 @@ export const withoutBox = (theme: ThemePreference) =>
     missingFront: null,
     recentWindows: [],
     windowChanges: [],
+    closedSessions: [],
     drafts: [],
     activeDraftId: null,
     autoSubmitPrompts: {},

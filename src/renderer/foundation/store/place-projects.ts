@@ -33,14 +33,11 @@ function frontOf(
 }
 
 /** Where a terminal is when numbers may have changed: whoever types must not be led into another program. */
-function placeOfNamesake(front: ListedWindow, next: Project[]): Place | null {
-  const { project, window } = placeOf(front);
-  const windows = next.find(({ tmuxSession }) => tmuxSession === project)?.windows ?? [];
-  const alike = windows.filter(
-    ({ name, opencodeSessionId }) => !opencodeSessionId && name === front.window.name,
-  );
-  const index = alike.length === 1 ? alike[0]!.index : window;
-  return alike.some(each => each.index === index) ? { project, window: index } : null;
+function placeOfNamesake({ project, window }: ListedWindow, next: Project[]): Place | null {
+  const { tmuxSession: name } = project;
+  const windows = next.find(({ tmuxSession }) => tmuxSession === name)?.windows ?? [];
+  const alike = windows.filter(each => !each.opencodeSessionId && each.name === window.name);
+  return alike.length === 1 ? { project: name, window: alike[0]!.index } : null;
 }
 
 /** A chat is where its session is, and goes on with the fresh one that takes over its window, as after a clear. */
@@ -55,11 +52,14 @@ function placeOfFront(
   if (owner) return { project: owner.project, window: owner.window };
   const change = missingFront ? undefined : changes.find(({ from }) => samePlace(from, placeOf(front)));
   if (sessionId) return change?.successor ? change.to : null;
-  if (!change?.to && !keepsNumbers(changes, front.project.tmuxSession)) return placeOfNamesake(front, next);
+  if (change?.to) return change.to;
+  const place = placeOf(front);
+  const there = windowAt(next, place)?.window;
+  // Its session may have been missing from the last list.
+  if (there?.name === front.window.name) return place;
+  if (!keepsNumbers(changes, place.project)) return placeOfNamesake(front, next);
   // A terminal is known by its number alone, which a chat may have taken.
-  const to = change ? change.to : placeOf(front);
-  const there = to && windowAt(next, to)?.window;
-  return there && (change || !there.opencodeSessionId) ? to : null;
+  return there && !there.opencodeSessionId ? place : null;
 }
 
 /**

@@ -190,6 +190,8 @@ export interface StoreFields extends ConfigMirror {
   recentWindows: string[];
   /** Those of the latest list that changed any window: for whoever keeps something by its window. */
   windowChanges: WindowChange[];
+  /** Chat sessions that were closed from this window. */
+  closedSessions: readonly string[];
   /** Goes up whenever the user goes somewhere. */
   navSeq: number;
   drafts: SessionDraft[];

@@ -194,6 +194,18 @@ describe('the chat in front', () => {
     expect(front()).toBe(place);
   });
 
+  test('is back in its window, which was listed without it, and maybe not at all, for a while', () => {
+    const whole = list('app', chat(0, 'a'), chat(1, 'b'));
+    store().applyProjects(whole);
+    for (const between of [whole, [], list('app', chat(0, 'a'))]) {
+      store().applyProjects(list('app', chat(0, 'a'), projectWindow(1)));
+      store().setActive({ project: 'app', window: 1 });
+      store().applyProjects(between);
+      store().applyProjects(whole);
+      expect(front()).toBe('app/1');
+    }
+  });
+
   test('gives way when its user has closed it', () => {
     store().applyProjects(list('app', chat(0, 'a'), chat(1, 'b')));
     store().setActive({ project: 'app', window: 1 });

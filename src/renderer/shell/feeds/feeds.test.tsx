@@ -221,6 +221,15 @@ describe('the running set', () => {
       1: { running: true, attentionKind: 'question' },
     });
     expect(Object.keys(store().liveRunning)).toEqual(['waiting']);
+
+    const running = ['waiting', 'quiet'].map(sessionId => ({ sessionId }));
+    for (const expected of [['waiting'], ['waiting', 'quiet']]) {
+      asked.length = 0;
+      await act(async () => emit('onRunningSet', { sessions: running }));
+      expect(asked).toEqual(expected);
+      // Where nobody hears it, anybody may begin to wait.
+      store().beginRunConnection();
+    }
   });
 
   test.each([
@@ -340,6 +349,21 @@ test('a release that the host has found by itself is offered, and looked at once
   await wait();
   expect(store().updateTargets[0]).toMatchObject({ id: 'desktop', available: true });
   expect(autoUpdateCheck).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  [{ autoPulled: true, localPath: '/home/me/Downloads/a.csv' }, [], '/home/me/Downloads/a.csv'],
+  [{ autoPulled: true }, ['/box/a.csv'], '/home/me/fetched.csv'],
+  [{ autoPulled: false, localPath: '/tmp/a.csv' }, ['/box/a.csv'], '/home/me/fetched.csv'],
+])('of the files that agents hand over, %o fetches %o', async (told, fetched, localPath) => {
+  const agentPullFile = vi.fn(async (_path: string) => '/home/me/fetched.csv');
+  const { emit } = install({ agentPullFile });
+  mount();
+  await wait();
+  useStore.setState({ allowAgentPush: true });
+  await act(async () => emit('onAgentFileReady', { remotePath: '/box/a.csv', name: 'a.csv', ...told }));
+  expect(agentPullFile.mock.calls.flat()).toEqual(fetched);
+  expect(store().agentFileToast?.localPath).toBe(localPath);
 });
 
 test("the CTO's state is not put back by an answer that a frame has overtaken", async () => {

@@ -28,10 +28,11 @@ function applyWidgetFrame(frame: Frame): void {
   dispatchWidget(frame, { show: fold, fail: fold });
 }
 
-/** Only this machine knows what it has saved, whatever the frame says. */
-function offerFile({ autoPulled: _, localPath: __, ...file }: AgentFile): void {
+/** One that the box calls saved, with its path, is on this machine already. */
+function offerFile({ autoPulled, localPath, ...file }: AgentFile): void {
   const { allowAgentPush, setAgentFileToast } = useStore.getState();
-  if (allowAgentPush) void saveAgentFile(file);
+  if (autoPulled && localPath) setAgentFileToast({ ...file, localPath });
+  else if (allowAgentPush) void saveAgentFile(file);
   else setAgentFileToast(file);
 }
 

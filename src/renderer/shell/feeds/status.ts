@@ -1,6 +1,6 @@
 /** Who works, who waits and who is done: what the sidebar tells of every session. */
 
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import type { RunningSet } from '../../../shared/workspace.ts';
 import { installedApi, useApiGeneration } from '../../foundation/api.ts';
 import { useBoxCapability } from '../../foundation/capabilities.ts';
@@ -27,10 +27,10 @@ async function readWindowStatus(): Promise<void> {
 }
 
 /**
- * Comes first on every connection. Whoever waited for an answer before may have got it meanwhile, and
- * whoever runs may have begun to wait: the old marks go, and all of these are asked again.
+ * Comes first on every connection, and may come again. Whoever waited for an answer before may have got it meanwhile:
+ * the old marks go, and these are asked again. Without a connection, whoever runs may have begun to wait, too.
  */
-function applyRunningSet({ sessions }: RunningSet): void {
+function applyRunningSet({ sessions }: RunningSet, isFirst: boolean): void {
   const { projects, status: before, clearBlockingAttention, reconcileRunningSet } = useStore.getState();
   clearBlockingAttention();
   const { status, markWaitingSessions } = useStore.getState();
@@ -40,11 +40,13 @@ function applyRunningSet({ sessions }: RunningSet): void {
     .map(([sessionId]) => sessionId);
   const running = sessions.map(({ sessionId }) => sessionId).filter(isNonEmptyText);
   reconcileRunningSet(running);
-  void markWaitingSessions(new Set([...waited, ...running.filter(sessionId => owners.has(sessionId))]));
+  const others = isFirst ? running.filter(sessionId => owners.has(sessionId)) : [];
+  void markWaitingSessions(new Set([...waited, ...others]));
 }
 
 export function useStatusFeed(): void {
   const generation = useApiGeneration();
+  const lastConnection = useRef<number>(null);
   const hasRollups = useBoxCapability('sessions-window-status-1') === true;
   const readRollups = useEffectEvent(() => {
     if (hasRollups) void readWindowStatus();
@@ -57,7 +59,9 @@ export function useStatusFeed(): void {
     api.onStatusEvent?.(batch => useStore.getState().applyStatusBatch(batch)),
     api.onStreamEvent?.(createSidebarFrameHandler(useStore.getState())),
     api.onRunningSet?.(set => {
-      applyRunningSet(set);
+      const { connGen } = useStore.getState().runEpoch;
+      applyRunningSet(set, connGen !== lastConnection.current);
+      lastConnection.current = connGen;
       readRollups();
     }),
   ]);
