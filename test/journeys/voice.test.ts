@@ -83,25 +83,26 @@ test('a recording that the box did not take waits for Retry, also behind a later
   for (const say of ['They add up.', 'They still do.']) box.script([{ say }]);
   const mend = box.fail('POST /api/voice', 'network');
   // A chat without a message has no tail for it to stand in.
-  await page
-    .getByRole('treeitem', { name: /^new session/ })
-    .first()
-    .click();
+  const row = (name: string | RegExp) => page.getByRole('treeitem', { name }).first();
+  await row(/^new session/).click();
   await page.getByText('Welcome. Type a message').filter({ visible: true }).waitFor();
   await speak();
   await page.keyboard.press('Enter');
   await page.getByText('upload failed').waitFor();
   mend();
 
-  // The settings pause a take, and neither their Escape nor a menu's discards it.
+  // A take goes on behind the settings, and neither their Escape nor a menu's discards it. Leaving the chat pauses it.
   await speak();
   await button('Session actions').click();
   await page.keyboard.press('Escape');
   await page.getByRole('menu').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+,');
-  await page.locator('[data-take=paused]').waitFor();
+  await page.getByRole('dialog').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.locator('[data-take=recording]').waitFor();
+  for (const name of ['Investigate 500s', /^new session/]) await row(name).click();
+  await page.locator('[data-take=paused]').waitFor();
   await page.keyboard.press('Enter');
   await page.getByText('They add up.').first().waitFor();
   expect(uploads()).toBe(2);

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { installFake } from '../../../test/support/fake-api.ts';
 import type { InstalledApi } from '../../shared/api.ts';
 import type { Message } from '../../shared/transcript.ts';
@@ -127,31 +127,41 @@ test('quick letters cause one file search, and a late answer to an older one is 
   expect(screen.getAllByRole('option').map(row => row.textContent)).toEqual(['@routes.ts']);
 });
 
-test.each([
-  [['errors.svg'], ['src/api.ts'], 'see @src/api.ts ', 0],
-  [['errors.svg'], [], 'see @src/api', 1],
-  // The box doesn't answer.
-  [['errors.svg'], null, 'see @src/api', 1],
-  [['errors.svg', 'src/api.ts'], null, 'see @src/api.ts ', 0],
-  // The user writes on.
-  [['errors.svg', 'src/api.ts'], 'and', 'see @src/api.ts and', 0],
-  [['src/apis.ts', 'src/api.ts'], 'and', 'see @src/apiand', 0],
-])('an Enter waits for the files that answer its letters: %j, %j', async (shown, next, text, sent) => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
-  let answer = (_: string[]) => {};
-  const opencodeFindFiles = vi.fn(async () => shown);
-  begin({ opencodeFindFiles });
-  const user = userEvent.setup({ delay: null });
-  await user.type(field(), 'see @s');
-  await screen.findAllByRole('option');
-  opencodeFindFiles.mockReturnValue(new Promise(resolve => (answer = resolve)));
-  await user.type(field(), 'rc/api{Enter}');
-  await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledTimes(2));
-  expect([field().value, submit.mock.calls.length]).toEqual(['see @src/api', 0]);
-  if (typeof next === 'string') await user.keyboard(next);
-  else await act(async () => (next ? answer(next) : vi.advanceTimersByTime(2500)));
-  expect([field().value, submit.mock.calls.length]).toEqual([text, sent]);
-  vi.useRealTimers();
+describe.each(['{Enter}', '{Tab}'])('%s', key => {
+  test.each([
+    // The highlighted file is taken at once, whatever is still being looked for.
+    [['src/api.ts', 'src/apis.ts'], '', null, 'see @src/api.ts ', 0],
+    [['errors.svg', 'src/api.ts'], '{ArrowDown}', null, 'see @src/api.ts ', 0],
+    // Earlier letters have found the first one, or there is none.
+    [['errors.svg', 'src/api.ts'], '', ['src/apis.ts'], 'see @src/apis.ts ', 0],
+    [[], '', ['src/api.ts'], 'see @src/api.ts ', 0],
+    [['errors.svg'], '', [], 'see @src/api', 1],
+    // The box doesn't answer.
+    [['errors.svg', 'src/api.ts'], '', 2500, 'see @src/api.ts ', 0],
+    [['errors.svg'], '', 2500, 'see @src/api', 1],
+    [[], '', 2500, 'see @src/api', 1],
+    // The user writes on.
+    [['errors.svg', 'src/api.ts'], '', 's', 'see @src/apis', 0],
+  ])('takes the file that is meant: %j, %s, %j', async (shown, arrow, next, text, sentByEnter) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    let answer = (_: string[]) => {};
+    const opencodeFindFiles = vi.fn(async () => shown);
+    begin({ opencodeFindFiles });
+    const user = userEvent.setup({ delay: null });
+    await user.type(field(), 'see @s');
+    await waitFor(() => expect(composer.fields).toMatchObject({ files: shown, searching: false }));
+    opencodeFindFiles.mockReturnValue(new Promise(resolve => (answer = resolve)));
+    await user.keyboard(`rc/api${arrow}${key}`);
+    if (next) {
+      await waitFor(() => expect(opencodeFindFiles).toHaveBeenCalledTimes(2));
+      expect([field().value, submit.mock.calls.length]).toEqual(['see @src/api', 0]);
+      if (typeof next === 'string') await user.keyboard(next);
+      else await act(async () => (typeof next === 'number' ? vi.advanceTimersByTime(next) : answer(next)));
+    }
+    const sent = key === '{Enter}' ? sentByEnter : 0;
+    expect([field().value, submit.mock.calls.length]).toEqual([text, sent]);
+    vi.useRealTimers();
+  });
 });
 
 test('history gives the half-written text back, whatever arrives meanwhile', async () => {

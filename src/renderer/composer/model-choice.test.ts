@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { modelCatalog, refreshModelCatalog } from '../foundation/model-catalog.ts';
 import { memoryStorage, replacePageStorage } from '../foundation/page-storage.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { readSessionAuto, writeSessionAuto } from '../models/session-choice.ts';
@@ -53,7 +54,7 @@ test('on an older box, which keeps no choice, a model that is picked after Auto 
   expect(model.fields.modelOverride).toEqual(sonnet);
 });
 
-test('a model whose provider is disconnected comes back with it', () => {
+test('a model whose provider is disconnected comes back with it', async () => {
   const model = begin({ kind: 'model', model: opus });
   const listed = ({ providerID, modelID }: typeof opus) => ({ providerID, id: modelID, name: modelID });
   model.heed([listed(boxDefault)]);
@@ -61,6 +62,14 @@ test('a model whose provider is disconnected comes back with it', () => {
   model.heed([listed(boxDefault), listed(opus)]);
   expect(model.fields.modelOverride).toEqual(opus);
   expect(modelPrefsSet).not.toHaveBeenCalled();
+
+  // Nothing is configured: the request names what the chip shows.
+  vi.stubGlobal('api', { opencodeModels: async () => [], opencodeDefaultModel: async () => sonnet });
+  refreshModelCatalog();
+  await vi.waitFor(() => expect(modelCatalog().defaultModel).toEqual(sonnet));
+  const unconfigured = new ModelChoice('s', { kind: 'model', model: opus }, null);
+  unconfigured.heed([listed(sonnet)]);
+  expect(unconfigured.fields.modelOverride).toEqual(sonnet);
 });
 
 test('what the box repeats leaves the model alone that Auto has gone to', () => {

@@ -127,11 +127,12 @@ export class ModelChoice {
     if (isNew) this.store.setState({ choice: told, modelOverride: modelFromChoice(told, boxDefault) });
   }
 
-  /** While the list lacks the chosen model, prompts go to the server's default. The choice stays for its return. */
+  /** While the list lacks the chosen model, prompts name the default, as the chip does. The choice waits for it. */
   heed(models: readonly ProviderModel[] | null): void {
     const { choice, modelOverride } = this.fields;
     if (choice.kind !== 'model') return;
-    const next = shouldClearMissingModel(models, choice.model) ? this.boxDefault : choice.model;
+    const fallback = this.boxDefault ?? modelCatalog().defaultModel;
+    const next = shouldClearMissingModel(models, choice.model) ? fallback : choice.model;
     if (next !== modelOverride) this.setModelOverride(next);
   }
 

@@ -1,5 +1,5 @@
 /** The field itself. It owns its letters: React draws nothing of them, and other writers are copied into it. */
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, useLayoutEffect } from 'react';
 import { classes } from '../foundation/kit/classes.ts';
 import { caretRowInfo } from './caret-rows.ts';
 import { type ComposerController, useComposerFields } from './controller.ts';
@@ -7,7 +7,7 @@ import { type ComposerKeyAction, composerKeyAction } from './keys.ts';
 import type { Sending } from './send-buttons.tsx';
 import { SlashHighlight } from './slash.tsx';
 import styles from './text-field.module.css';
-import { filesWithQuery, isTypeaheadExactMatch, type TypeaheadState } from './typeahead.ts';
+import { holdsQuery, isTypeaheadExactMatch } from './typeahead.ts';
 import { typeaheadRowId } from './typeahead-popup.tsx';
 
 /** So long a key waits for the files that answer its letters. */
@@ -43,30 +43,20 @@ export function TextField(props: TextFieldProps) {
     return composer.store.subscribe(copy);
   }, [composer]);
 
-  /** What was typed when a key began to wait for the files that answer it, and not earlier letters. */
-  const awaited = useRef<TypeaheadState>(null);
   const onKeyDown = (event: KeyboardEvent) => {
     // The field of a chat that has just been left keeps the focus until the next frame.
     if (event.currentTarget.closest('[hidden]')) return;
     const { nativeEvent } = event;
-    const { typeahead, searching } = composer.fields;
-    const files = () => (typeahead ? filesWithQuery(typeahead, composer.fields.files) : []);
-    // The next letter goes behind the file that the key was pressed for, unless that may be one of several.
-    if (event.key.length === 1 && awaited.current === typeahead && files().length === 1)
-      composer.store.setState({ searching: false, files: files() });
     const action = actionFor(nativeEvent, props);
     if (!action) return;
     event.preventDefault();
-    // Who has gone down the list takes what they saw there.
-    const isEarly = typeahead?.mode === 'file' && searching && typeahead.selectedIdx === 0;
-    if (!isEarly || !ENDS_WORD.includes(action)) return ACTIONS[action](props);
-    if (awaited.current === typeahead) return;
-    awaited.current = typeahead;
+    const typeahead = ENDS_WORD.includes(action) && unanswered(composer);
+    if (!typeahead) return ACTIONS[action](props);
     // Completing takes the focus, and its user may be elsewhere by now.
     const isHere = () => document.activeElement === composer.inputRef.current;
     const limit = setTimeout(() => {
-      awaited.current = null;
-      if (isHere()) composer.store.setState({ searching: false, files: files() });
+      const files = composer.fields.files.filter(path => holdsQuery(typeahead, path));
+      if (isHere()) composer.store.setState({ searching: false, files });
     }, LONGEST_WAIT_MS);
     const stop = composer.store.subscribe(now => {
       if (now.typeahead === typeahead && now.searching) return;
@@ -105,6 +95,13 @@ export function TextField(props: TextFieldProps) {
   );
 }
 
+/** What is typed, while the selected row was found by earlier letters or there is none. */
+function unanswered({ fields: { typeahead, searching }, typeaheadRows: [first] }: ComposerController) {
+  // Who has gone down the list takes what they saw there.
+  if (typeahead?.mode !== 'file' || !searching || typeahead.selectedIdx > 0) return null;
+  return first && holdsQuery(typeahead, first.key) ? null : typeahead;
+}
+
 function actionFor(
   press: globalThis.KeyboardEvent,
   { composer, running, onSubmitAfterTurn }: TextFieldProps,
@@ -113,7 +110,8 @@ function actionFor(
   const rows = composer.typeaheadRows;
   return composerKeyAction(press, {
     planAvailable: composer.plan.available,
-    typeaheadOpen: rows.length > 0,
+    // A Tab waits for the first row, and doesn't leave the field.
+    typeaheadOpen: rows.length > 0 || (press.key === 'Tab' && unanswered(composer) !== null),
     typeaheadExactMatch: typeahead !== null && isTypeaheadExactMatch(input, typeahead, rows),
     afterTurnAvailable: onSubmitAfterTurn !== undefined,
     running,

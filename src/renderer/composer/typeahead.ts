@@ -107,9 +107,9 @@ export function typeaheadRows({ mode, query }: TypeaheadTrigger, offered: Comple
 export const selectedRow = ({ selectedIdx }: TypeaheadState, rows: readonly TypeaheadRow[]) =>
   rows[Math.min(selectedIdx, rows.length - 1)];
 
-/** Of the files that earlier letters have found, those that may be meant by now. */
-export const filesWithQuery = ({ query }: TypeaheadTrigger, files: readonly string[]): string[] =>
-  files.filter(path => path.toLowerCase().includes(query.toLowerCase()));
+/** What earlier letters have found may still be meant by now. */
+export const holdsQuery = ({ query }: TypeaheadTrigger, key: string): boolean =>
+  key.toLowerCase().includes(query.toLowerCase());
 
 /** What is typed is already the selected row, so there is nothing to complete. Agents have to be picked. */
 export const isTypeaheadExactMatch = (

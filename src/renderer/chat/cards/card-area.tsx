@@ -30,10 +30,6 @@ const hasModifier = ({ shiftKey, altKey, ctrlKey, metaKey }: KeyPress) =>
   shiftKey || altKey || ctrlKey || metaKey;
 type KeyPress = Pick<globalThis.KeyboardEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>;
 
-/** The box still looks for what could complete the text. */
-const isCompletionComing = ({ typeahead, searching, commands }: ComposerFields): boolean =>
-  (typeahead?.mode === 'file' && searching) || (typeahead?.mode === 'command' && commands === null);
-
 /**
  * From an empty composer Tab leads into the cards, and Enter to one that asks. Enter lands on the card and on none of
  * its buttons, so that no key of somebody who types on allows anything. Out of a half-written message Tab leads to
@@ -43,7 +39,7 @@ export function useKeysIntoCards(composer: ComposerController): void {
   useEffect(() => {
     const { inputRef } = composer;
     const isEmpty = () => !inputRef.current?.value.trim() && composer.fields.attachments.length === 0;
-    /** Tab was pressed too early for its completion. The next one leaves the field. */
+    /** Tab was pressed before the box had told its commands. The next one leaves the field. */
     let awaited: ComposerFields['typeahead'] = null;
     const isPlain = (event: globalThis.KeyboardEvent, key: string) =>
       event.key === key &&
@@ -63,8 +59,8 @@ export function useKeysIntoCards(composer: ComposerController): void {
     };
     const onTab = (event: globalThis.KeyboardEvent) => {
       if (!isPlain(event, 'Tab') || event.defaultPrevented) return;
-      const { typeahead } = composer.fields;
-      const isEarly = isCompletionComing(composer.fields) && awaited !== typeahead;
+      const { typeahead, commands } = composer.fields;
+      const isEarly = typeahead?.mode === 'command' && commands === null && awaited !== typeahead;
       const [area] = !isEarly && isEmpty() ? shownAreas() : [];
       if (isEarly) awaited = typeahead;
       if (isEarly || area) event.preventDefault();

@@ -47,12 +47,9 @@ export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyActio
     if (timeStamp - downAt >= VOICE_TAP_HOLD_MS) actions.stop();
     downAt = null;
   };
-  // Nothing is recorded behind a dialog.
-  const onFocusIn = (event: Event) => isInDialog(event) && phase() === 'recording' && actions.pause();
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
-  window.addEventListener('focusin', onFocusIn, options);
   return () => ending.abort();
 }
