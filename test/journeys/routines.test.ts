@@ -144,7 +144,7 @@ test('a routine is made, tried, read, followed up and kept; a save that fails lo
   expect(await promptField(page).inputValue()).toBe('Half a thought');
 });
 
-test('an edit right after a save goes on from what was saved, however slowly the page reads it back, and an earlier run shows what it was sent', async () => {
+test('an edit right after a save goes on from what was saved, however slowly the page reads it back', async () => {
   const { page, box } = window;
   await button('Open Routines').click();
   await section('Your routines').getByText('Checkout watch').click();
@@ -162,11 +162,6 @@ test('an edit right after a save goes on from what was saved, however slowly the
   reads.end();
   await page.keyboard.press('Escape');
   await button('Cancel').click();
-
-  await page.getByRole('option', { name: /One change touches the checkout/ }).click();
-  await button('See transcript').click();
-  await text('Routine instructions').waitFor();
-  await text('Look at the checkout with').waitFor();
 });
 
 test("a chat's schedule becomes a routine, whose memory outlasts a refused save, and goes back into the chat", async () => {

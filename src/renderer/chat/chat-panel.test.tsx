@@ -202,7 +202,7 @@ test('out of sight, a session has its field again as soon as its job has ended',
   useStore.getState().setJobs([]);
 });
 
-test('a prompt that waits for a new session is sent once, and its model is saved', async () => {
+test('a prompt that waits for a new session is sent once, with a model that is its own', async () => {
   const opencodePrompt = vi.fn(nothing);
   const modelPrefsSet = vi.fn(async () => {});
   install({ opencodePrompt, modelPrefsSet });
@@ -212,7 +212,8 @@ test('a prompt that waits for a new session is sent once, and its model is saved
   await waitFor(() => expect(opencodePrompt).toHaveBeenCalled());
   rerender(<ChatPanel {...props} />);
   expect(opencodePrompt).toHaveBeenCalledOnce();
-  expect(modelPrefsSet).toHaveBeenCalledWith({ sessionId: 's', selection: model });
+  expect(opencodePrompt.mock.lastCall).toContainEqual(model);
+  expect(modelPrefsSet).not.toHaveBeenCalled();
   expect((await field()).value).toBe('');
 });
 

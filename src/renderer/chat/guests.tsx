@@ -2,7 +2,7 @@
 import { type ReactNode, useMemo } from 'react';
 import { ErrorBoundary } from '../foundation/kit/error-boundary.tsx';
 import { late } from '../foundation/late.tsx';
-import { concatUserMessageText, isHandoffToolPart, routineToolKind } from '../rules/parts.ts';
+import { isHandoffToolPart, routineToolKind } from '../rules/parts.ts';
 import { TRANSCRIPT_TAIL_LIMIT } from '../stream/transcript-fetch.ts';
 import { useLive } from '../stream/use-live.ts';
 import { type Guests, GuestsContext } from '../transcript/list/guests.ts';
@@ -24,7 +24,7 @@ const toolCard: Guests['toolCard'] = part => {
 
 interface ChatGuestsProps extends Pick<ChatParts, 'transcript'> {
   /** In a routine's run: stands in place of the session's first user message. */
-  routinePrompt?: (sent: string) => ReactNode;
+  routinePrompt?: ReactNode;
   children: ReactNode;
 }
 
@@ -38,8 +38,7 @@ export function ChatGuests({ transcript, routinePrompt, children }: ChatGuestsPr
   const guests = useMemo(
     (): Guests => ({
       toolCard,
-      userRow: message =>
-        message.info.id === firstUserMessageId ? routinePrompt?.(concatUserMessageText(message)) : undefined,
+      userRow: ({ info }) => (info.id === firstUserMessageId ? routinePrompt : undefined),
     }),
     [firstUserMessageId, routinePrompt],
   );

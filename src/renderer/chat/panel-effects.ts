@@ -15,8 +15,7 @@ export function useAutoSubmit(sessionId: string, composer: ComposerController, {
   useEffect(() => {
     if (!prompt) return;
     const { text, model, plan, attachments } = prompt;
-    if (model) composer.model.selectModel(model);
-    else composer.model.setModelOverride(null);
+    composer.model.setModelOverride(model ?? null);
     composer.setPlanOn(plan ?? false);
     if (attachments?.length) composer.setAttachments(() => attachments);
     const timer = setTimeout(() => {

@@ -409,6 +409,22 @@ test("a fan-out whose prompt has arrived is done, though the box's answer was lo
   expect(Object.values(store().seedPrompts)).toEqual(['on']);
 });
 
+test('a session that begins with the default model follows it, and a choice that the box refuses is told', async () => {
+  const defaultModel = { providerID: 'openai', modelID: 'gpt-5.4' };
+  useStore.setState({ defaultModel });
+  box.fail('model-prefs:set', 'disk full');
+  await open('new-project', { cwd: INFRA, input: 'Go' }).submit();
+  const selection = { ...defaultModel, variant: 'high' };
+  await open('new-project', { cwd: INFRA, input: 'Go', model: selection }).submit();
+  await vi.waitFor(() =>
+    expect(store().appToasts).toMatchObject([{ message: "Couldn't change the model: disk full" }]),
+  );
+  const models = Object.values(store().autoSubmitPrompts).map(({ model }) => model);
+  expect(models).toEqual([defaultModel, selection]);
+  const kept = box.calls.filter(({ channel }) => channel === 'model-prefs:set');
+  expect(kept).toMatchObject([{ args: [{ selection }] }]);
+});
+
 test.each<[string, Partial<SessionDraft>, (start: DraftStart) => Promise<unknown>]>([
   [
     'without a prompt',

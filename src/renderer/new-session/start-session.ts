@@ -8,8 +8,9 @@ import { beginLanding } from '../foundation/landing.ts';
 import { writePlanSaved } from '../foundation/preferences.ts';
 import type { ComposerAttachment, SessionDraft } from '../foundation/store/state.ts';
 import { useStore } from '../foundation/store/store.ts';
-import { setSessionChoice } from '../models/session-choice.ts';
+import { keepSessionChoice } from '../models/session-choice.ts';
 import { BoxLeftError, isUnanswered } from '../rules/failures.ts';
+import { isEqual } from '../rules/keep-same.ts';
 import { createProject } from './create.ts';
 import { promptWindowName } from './names.ts';
 import { branchNameProblem, isHomeFolder, projectNameProblem, typedSince } from './start-rules.ts';
@@ -31,10 +32,11 @@ export function tellElsewhere(draftId: string, message: string): void {
   if (draftCalled(draftId) && activeDraftId !== draftId) pushAppToast({ tone: 'error', message });
 }
 
-/** Also where a first prompt carries them to the session's panel: the window may be closed before it goes out. */
+/** For all prompts after the first. A session that begins with the default model follows it. */
 export function keepChoices({ model, plan }: SessionDraft, sessionId: string | null): void {
   if (!sessionId) return;
-  if (model) setSessionChoice(sessionId, { kind: 'model', model });
+  if (model && !isEqual(model, useStore.getState().defaultModel))
+    void keepSessionChoice(sessionId, { kind: 'model', model });
   writePlanSaved(sessionId, plan);
 }
 

@@ -41,7 +41,7 @@ interface Case {
 
 test.each<[name: string, of: Case]>([
   ['the box’s text counts', { before: 'a1:Helo', fetched: 'a1:Hello', held: 'a1:Helo', gives: 'a1:Hello' }],
-  ['even when it grew shorter', { before: 'a1:Hello', fetched: 'a1:Hel', held: 'a1:Hello', gives: 'a1:Hel' }],
+  ['even when it grew shorter', { before: 'u1:Hello', fetched: 'u1:Hel', held: 'u1:Hello', gives: 'u1:Hel' }],
   [
     'text that streamed in meanwhile stays',
     { before: 'a1:He', fetched: 'a1:Hel', held: 'a1:Hello', gives: 'a1:Hello' },
@@ -55,6 +55,12 @@ test.each<[name: string, of: Case]>([
     'also that of a part that was not there yet',
     { before: '', fetched: 'a1:Hel', held: '', early: ['a1.text', 'Hello'], gives: 'a1:Hello' },
   ],
+  [
+    'a reply in progress keeps its words when the engine has stored only their beginning',
+    { before: 'a1:Hello', fetched: 'a1:Hel', held: 'a1:Hello', gives: 'a1:Hello' },
+  ],
+  ['and goes on from them', { before: 'a1:Hell', fetched: 'a1:He', held: 'a1:Hello', gives: 'a1:Hello' }],
+  ['unless it was begun anew', { before: 'a1:Hello', fetched: 'a1:He', held: 'a1:HelloHe', gives: 'a1:He' }],
   [
     'after a gap the box’s text counts, and what came in since is asked for again',
     { before: 'a1:H', fetched: 'a1:Hell', held: 'a1:Ho', gives: 'a1:Hell', torn: 'a1' },

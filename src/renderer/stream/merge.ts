@@ -137,7 +137,8 @@ export interface Merged {
 /**
  * A fetched message in the place of the held one. Text may have streamed in since the fetch was asked for, and
  * frames don't say where theirs belongs. So what streamed in stays only where the three texts continue one
- * another. The engine stores a text as "" until it ends, so in an unfinished message that says nothing.
+ * another. Of an unfinished message the box may have stored only a beginning, or nothing yet: that takes no words
+ * away. A text that was begun anew stands behind the old one, and counts.
  */
 function adopt(
   held: Message | undefined,
@@ -156,7 +157,8 @@ function adopt(
     const then = heldText(before, part.id);
     const now = heldText(held, part.id) || (early.get(part.id) ?? '');
     if (now === text) return part;
-    if (text === '' && isUnfinished) return { ...part, text: now } as Part;
+    if (isUnfinished && then.startsWith(text) && !(text && now.endsWith(text)))
+      return { ...part, text: now } as Part;
     if (now === then) return part;
     if (now.startsWith(text) && text.startsWith(then)) return { ...part, text: now } as Part;
     torn ||= !text.endsWith(now.startsWith(then) ? now.slice(then.length) : now);

@@ -127,15 +127,18 @@ test.each([false, true])('a successor opened later inherits, unless it has chose
 });
 
 test.each([
-  ['Session not found', 'This session was deleted.'],
-  ['Failed to fetch', "⚠ Couldn't open the previous session: no connection to your box"],
-  ['database is locked', "⚠ Couldn't open the previous session: database is locked"],
-])('a previous session whose read fails with "%s"', async (error, shown) => {
+  ['No row', 'gone', 'This session was deleted.'],
+  ['Failed to fetch', 'gone', "⚠ Couldn't open the previous session: no connection to your box"],
+  ['database is locked', 'there', "⚠ Couldn't open the previous session: database is locked"],
+])('a previous session whose read fails with "%s" while it is %s', async (error, state, shown) => {
   const opencodeMessages = (id: string) => (id === old ? refuse(error)() : empty());
+  const listed = [{ id: old }] as never[];
+  const opencodeListSessions = vi.fn(async () => (state === 'there' ? listed : []));
+  opencodeListSessions.mockResolvedValueOnce(listed);
   show(
     next,
     { links: { branchedFrom: old }, records: [committed({ fromTitle: 'Plan' })] },
-    { opencodeMessages },
+    { opencodeMessages, opencodeListSessions },
   );
   await press('Session actions');
   fireEvent.click(await screen.findByText('Branched from Plan'));

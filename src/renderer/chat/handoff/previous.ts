@@ -4,7 +4,7 @@ import type { HandoffSessionInfo } from '../../../shared/handoff.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { useRead } from '../../foundation/use-read.ts';
 import type { PreviousSession } from '../../header/session-menu.tsx';
-import { failureText, isUnanswered, messageOf } from '../../rules/failures.ts';
+import { failureText, isUnanswered } from '../../rules/failures.ts';
 import { isObj, listOf, textIn } from '../../rules/values.ts';
 import { beginAction } from '../../stream/action-errors.ts';
 import type { ChatParts } from '../chat-parts.ts';
@@ -51,15 +51,12 @@ function buildPreviousEntries(hops: readonly Hop[], titles: readonly Title[]): P
     .sort((a, b) => b.at - a.at);
 }
 
-const useSessionTitles = (cwd: string, active: boolean): Title[] | null =>
+const useSessionTitles = (cwd: string, active: boolean) =>
   useRead(active ? cwd : null, async () =>
     listOf(await boxApi().opencodeListSessions(cwd))
       .filter(isObj)
       .map(({ id, title }): Title => [id, title]),
-  ).data;
-
-const saysDeleted = (error: unknown): boolean =>
-  !isUnanswered(error) && /not.?found|no such|not exist|deleted|\b404\b/i.test(messageOf(error));
+  );
 
 export function usePreviousSessions(
   { transcript: { sessionId }, stream, composer }: ChatParts,
@@ -69,7 +66,7 @@ export function usePreviousSessions(
   const { replaces, branchedFrom } = info?.links ?? {};
   const active = Boolean(replaces || branchedFrom);
   const createdAt = creatingRecord(info?.records ?? [], sessionId)?.createdAt;
-  const listed = useSessionTitles(cwd, active);
+  const { data: listed, reload } = useSessionTitles(cwd, active);
   const chainKey = active ? [sessionId, replaces, branchedFrom, createdAt].join() : null;
   const { data: hops } = useRead(chainKey, () => walkChain(sessionId, info!));
   const previous = useMemo(
@@ -95,8 +92,11 @@ export function usePreviousSessions(
       await boxApi().opencodeMessages(id, { limit: 1 });
       show(false);
     } catch (error) {
-      if (saysDeleted(error)) show(true);
-      else tell(failureText(error, "Couldn't open the previous session"));
+      // Boxes have many words for a session that is gone.
+      const isListed = async () => ((await reload()) ?? listed)?.some(([listedId]) => listedId === id);
+      if (isUnanswered(error) || (await isListed()))
+        tell(failureText(error, "Couldn't open the previous session"));
+      else show(true);
     }
   }
 

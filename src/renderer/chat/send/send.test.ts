@@ -159,7 +159,7 @@ test.each([
   },
 );
 
-test('a command that never arrived comes back, though the same has run before', async () => {
+test('a command that is not found comes back, though the same has run before, and may have arrived in other words', async () => {
   composer.setInput('/');
   await vi.waitFor(() => expect(composer.fields.commands).not.toBeNull());
   box.script([{ say: 'Done.' }]);
@@ -168,6 +168,7 @@ test('a command that never arrived comes back, though the same has run before', 
   box.fail('opencode:run-command', 'network', 1);
   await write('/review');
   await vi.waitFor(() => expect(composer.fields.input).toBe('/review'));
+  expect(stream.fields.sendError).toMatch(/can't tell whether/);
 });
 
 test('a prompt that the box takes in after it was given back leaves the field again', async () => {

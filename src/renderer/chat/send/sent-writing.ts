@@ -12,7 +12,7 @@ import { splitSendableAttachments } from '../../rules/models.ts';
 import { resolveSessionOwner, windowAt } from '../../rules/place.ts';
 import type { ChatParts } from '../chat-parts.ts';
 import { type PendingMessage, shouldClearDraft } from './pending-rules.ts';
-import { promptText } from './prompt.ts';
+import { planPrompt, promptText } from './prompt.ts';
 import { searchBox, type Trace } from './unanswered.ts';
 
 export const NOT_SENT = "Couldn't send the message";
@@ -131,7 +131,7 @@ export class SentWriting {
 
   /** The call that carried the writing has failed. `row` stands for it while nobody knows whether it has arrived. */
   recover(writing: Writing, error: unknown, trace: Trace, row: PendingMessage): void {
-    const { stream, transcript } = this.parts;
+    const { composer, stream, transcript } = this.parts;
     const hasArrived = () =>
       this.takenBack.has(row.id) || trace(transcript.messages ?? [], stream.fields.inboxItems);
     if (hasArrived()) return;
@@ -146,7 +146,9 @@ export class SentWriting {
       if (this.searches === 0) this.withdraw(MAY_HAVE_ARRIVED);
       if (verdict === 'arrived' || hasArrived()) return transcript.scheduleRefetch();
       this.giveBack(writing, null);
-      this.complain(VERDICT_TEXT[verdict], hasArrived);
+      // The box may have put a command in other words.
+      const isCommand = planPrompt(row.text, composer.fields.commands).kind === 'command';
+      this.complain(VERDICT_TEXT[isCommand ? 'unknown' : verdict], hasArrived);
       this.watches.add({ isSo: hasArrived, act: () => this.takeOut(writing) });
     });
     this.watches.add({ isSo: hasArrived, act: found });

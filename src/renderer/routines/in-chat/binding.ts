@@ -18,8 +18,8 @@ export interface RoutineRunFrame {
   chrome: { crumb: ReactNode; tag: ReactNode; lead: ReactNode };
   /** Under the header. */
   bar: ReactNode;
-  /** In place of the first thing that the user seems to have said, and made from its text. */
-  prompt: (sent: string) => ReactNode;
+  /** In place of the first thing that the user seems to have said. */
+  prompt: ReactNode;
   /** Ends the transcript, once there is one. */
   report: ReactNode;
   /** In place of the composer's figures and buttons. */

@@ -72,12 +72,10 @@ const RoutineRunBar = ({ run, prevRunId, nextRunId, onNavigate }: RoutineRunBind
   </div>
 );
 
-function RoutinePromptBlock({ sent }: { sent: string }) {
+function RoutinePromptBlock() {
   const { run, routine } = use(RoutineRunContext)!;
   const known = memoryLineCount(run.memoryAtStart);
   const zone = useBoxZone();
-  // The instructions may have been edited since, and the box may have put more around them.
-  const prompt = sent.includes(routine.prompt.trim()) ? routine.prompt : sent;
   return (
     <div className={styles.prompt}>
       <p className={styles.cadence}>
@@ -89,7 +87,7 @@ function RoutinePromptBlock({ sent }: { sent: string }) {
           <CalendarClock size={12} />
           Routine instructions
         </span>
-        <Instructions prompt={prompt} />
+        <Instructions prompt={routine.prompt} />
       </MessageBubble>
       {known === 0 ? (
         <small>Started with no memory yet</small>
@@ -123,14 +121,14 @@ function RoutineReportCard() {
   );
 }
 
-// These two read the run from the context and stay the same, so that the transcript's rows can rest.
-const promptBlock = (sent: string) => <RoutinePromptBlock sent={sent} />;
+// These two read the run from the context and stay the same elements, so that the transcript's rows can rest.
+const PROMPT = <RoutinePromptBlock />;
 const REPORT = <RoutineReportCard />;
 
 export const routineRunFrame = (binding: RoutineRunBinding): RoutineRunFrame => ({
   chrome: routineHeaderChrome(binding),
   bar: <RoutineRunBar {...binding} />,
-  prompt: promptBlock,
+  prompt: PROMPT,
   report: hasReportView(binding.run) ? REPORT : null,
   hint: 'Replies stay with this run · “Keep in sidebar” makes it a normal session',
   aroundWait: wait => (
