@@ -191,16 +191,19 @@ test('answers get lost, and the accounts card still says what the box holds', as
   lose('opencode:set-providers');
   const lab = region('Lab server');
   access.endpoints[0]!.enabledModels.push('mystery-9b');
+  access.endpoints[0]!.apiKey = 'sk-secret-1';
   const model = lab.getByRole('checkbox', { name: 'lab-coder-32b' });
   await model.click();
   await lab.getByRole('checkbox', { name: 'mystery-9b' }).waitFor();
   await expect.poll(() => model.count()).toBe(0);
   expect(access.endpoints[0]!.enabledModels).not.toContain('lab-coder-32b');
+  expect(access.endpoints[0]!.apiKey).toBe('sk-secret-1');
   await button('Refresh', lab).click();
   await see('2 of 6 selected', lab);
   await expectNoComplaint();
-  // One that was saved under a subscription's id can be removed too.
-  access.endpoints.push({ ...access.endpoints[0]!, id: 'openai', name: 'Old gateway' });
+  // What stands under a subscription's id is the provider's own, and not for removal.
+  access.endpoints.push({ ...access.endpoints[0]!, id: 'openai', name: 'Own entry' });
+  access.endpoints.push({ ...access.endpoints[0]!, id: 'old', name: 'Old gateway' });
   await button('Remove Lab server', lab).click();
   await button('Remove', lab).click();
   await lab.waitFor({ state: 'detached' });
@@ -208,6 +211,8 @@ test('answers get lost, and the accounts card still says what the box holds', as
 
   // A row that gets no answer says so, and holds up no other.
   const old = region('Old gateway');
+  await old.waitFor();
+  expect(await region('Own entry').count()).toBe(0);
   const removal = box.hold('opencode:set-providers');
   await button('Remove Old gateway', old).click();
   await button('Remove', old).click();
@@ -215,11 +220,23 @@ test('answers get lost, and the accounts card still says what the box holds', as
   // Also to whoever has looked elsewhere: a second removal would restart the engine for nothing.
   for (const name of ['Files', 'Accounts']) await page.getByRole('tab', { name }).click();
   await see('Waiting for your box', old);
-  lose('opencode:provider-auth', 'disconnect');
+
+  // A row is as the box tells it, unless it was disconnected since.
   const claude = region('Claude');
+  const readAnew = () => box.push({ kind: 'accounts.updated', payload: {} });
+  const more = { text: 'Room for another', tone: 'ok', control: 'connect' };
+  const offering = box.answer('accounts:row-states', () => ({ rows: { anthropic: more } }));
+  readAnew();
+  await see('Room for another', claude);
+  await button('Connect', claude).waitFor();
+  offering();
+  readAnew();
+  lose('opencode:provider-auth', 'disconnect');
   await button('Disconnect', claude).click();
+  const words = box.hold('accounts:row-states');
   await button('Disconnect', claude).click();
   await button('Connect', claude).waitFor();
+  words.end();
   await see('Not connected', claude);
   removal.end();
   await old.waitFor({ state: 'detached' });

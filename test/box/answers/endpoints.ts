@@ -39,7 +39,11 @@ export function endpoints(core: BoxCore): Family {
   return {
     calls: {
       'opencode:get-providers': () =>
-        access.endpoints.map(({ apiKey, ...endpoint }) => ({ ...endpoint, hasApiKey: !!apiKey })),
+        access.endpoints.map(endpoint => ({
+          ...endpoint,
+          apiKey: endpoint.apiKey && '••••',
+          hasApiKey: !!endpoint.apiKey,
+        })),
       'opencode:set-providers': ({ upsert = [], remove = [] }) => {
         for (const endpoint of upsert) {
           const held = access.endpoints.find(({ id }) => id === endpoint.id);

@@ -17,8 +17,6 @@ import { listOf } from '../../rules/values.ts';
 import styles from './cards.module.css';
 
 const SEARCH_DEBOUNCE_MS = 150;
-/** The box sends no notice when another device chooses. */
-const POLL_MS = 10_000;
 const NONE_LABEL = "None — use each conversation's own model";
 
 const sameModel = (a: ModelRef | null | undefined, b: ModelRef): boolean =>
@@ -29,8 +27,6 @@ const optionId = (model: SummaryCandidate | null): string =>
 
 export function SummaryModelCard() {
   const { data, loading, error, reload } = useRead('summary-model', () => boxApi().summaryModelStatus(), {
-    everyMs: POLL_MS,
-    steady: true,
     changes: (api, changed) => [api.onModelsUpdated?.(changed)],
   });
   return (

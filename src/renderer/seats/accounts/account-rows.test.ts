@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DeclaredModel } from '../../../shared/catalogue.ts';
 import { createModelIndex } from '../../models/identity/model-index.ts';
-import { type Accounts, buildAccountRows, fallbackRowState, mapOf, rowStateOf } from './account-rows.ts';
+import { type Accounts, buildAccountRows, fallbackRowState, mapOf } from './account-rows.ts';
 
 const matcher = createModelIndex([{ id: 'known', family: 'sonnet' }]);
 const endpoint = (id: string, enabledModels: string[]) => ({
@@ -42,13 +42,6 @@ test.each<[string[], Record<string, DeclaredModel>, string]>([
   expect(row?.help).toBe(`Custom · ${help}`);
 });
 
-test('words from before a provider was disconnected don’t call it connected', () => {
-  const held = accounts({ statuses: [{ id: 'p', label: 'P', connected: false }] });
-  const [row] = buildAccountRows(held, null);
-  const told = mapOf({ p: { text: 'Connected', tone: 'ok', control: 'disconnect' } });
-  expect(rowStateOf(row!, held, told)).toMatchObject({ text: '', control: 'connect' });
-});
-
 test('a box that has no words for its rows still gets the right control on each', () => {
   const status = (id: string, connected: boolean, managedExternally = false) => ({
     id,
@@ -62,12 +55,5 @@ test('a box that has no words for its rows still gets the right control on each'
     health: mapOf({ broke: { state: 'out-of-credit' } }),
   });
   const told = buildAccountRows(held, null).map(row => `${row.id}: ${fallbackRowState(row, held).control}`);
-  expect(told).toEqual([
-    'off: connect',
-    'on: disconnect',
-    'cli: none',
-    'broke: retry',
-    'endpoint on: none',
-    'constructor: none',
-  ]);
+  expect(told).toEqual(['off: connect', 'on: disconnect', 'cli: none', 'broke: retry', 'constructor: none']);
 });

@@ -35,6 +35,9 @@ export interface Accounts {
   declared: ReadonlyMap<string, DeclaredModel>;
 }
 
+export const isConnected = ({ statuses }: Accounts, id: string): boolean =>
+  statuses.some(status => status.id === id && status.connected);
+
 export const mapOf = <T>(record: Record<string, T> | null | undefined): Map<string, T> =>
   new Map(Object.entries(record ?? {}));
 
@@ -83,7 +86,6 @@ export function endpointEligibility(
   return { missing: [...missing], declaredPrice };
 }
 
-/** An endpoint may have been saved under a subscription's id. Its row then goes by another. */
 export type AccountListRow = { id: string; name: string; help: string } & (
   | { kind: 'subscription'; status: SubscriptionProviderStatus }
   | { kind: 'endpoint'; endpoint: CustomEndpoint }
@@ -104,15 +106,15 @@ export function buildAccountRows(
       status,
     }),
   );
-  const custom = listOf(endpoints).map((endpoint): AccountListRow => {
-    const { missing, declaredPrice } = endpointEligibility(endpoint, declared, matcher);
-    const needs = describeMissing(missing);
-    const help = needs ? `Custom · Auto needs: ${needs}` : joined('Custom · declared', declaredPrice);
-    const { id, name } = endpoint;
-    if (!statuses.some(status => status.id === id)) return { kind: 'endpoint', id, name, help, endpoint };
-    const clash = `Custom · a subscription has its id, ${id}: remove it and add it under another name`;
-    return { kind: 'endpoint', id: `endpoint ${id}`, name, help: clash, endpoint };
-  });
+  const custom = listOf(endpoints)
+    // Under a subscription's id it is the provider's own entry.
+    .filter(({ id }) => !statuses.some(status => status.id === id))
+    .map((endpoint): AccountListRow => {
+      const { missing, declaredPrice } = endpointEligibility(endpoint, declared, matcher);
+      const needs = describeMissing(missing);
+      const help = needs ? `Custom · Auto needs: ${needs}` : joined('Custom · declared', declaredPrice);
+      return { kind: 'endpoint', id: endpoint.id, name: endpoint.name, help, endpoint };
+    });
   return [...subscriptions, ...custom];
 }
 
@@ -121,17 +123,6 @@ function fallbackControl(row: AccountListRow, health: string | undefined): strin
   if (row.kind === 'endpoint') return 'none';
   if (!row.status.connected) return 'connect';
   return row.status.managedExternally ? 'none' : 'disconnect';
-}
-
-/** The box's own words for a row, unless they are from before it was connected or disconnected. */
-export function rowStateOf(
-  row: AccountListRow,
-  accounts: Accounts,
-  told: ReadonlyMap<string, AccountRowState> | null,
-): AccountRowState {
-  const state = told?.get(row.id);
-  const outdated = row.kind === 'subscription' && (row.status.connected ? 'connect' : 'disconnect');
-  return state && state.control !== outdated ? state : fallbackRowState(row, accounts);
 }
 
 /** For a row of which the box has said nothing. */

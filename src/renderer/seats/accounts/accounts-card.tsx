@@ -20,7 +20,14 @@ import { listOf } from '../../rules/values.ts';
 import looks from '../looks.module.css';
 import { bringIntoView } from '../pieces.tsx';
 import { providersOnline } from '../sign-in/connect-flow.ts';
-import { type Accounts, buildAccountRows, mapOf, readAccounts, rowStateOf } from './account-rows.ts';
+import {
+  type Accounts,
+  buildAccountRows,
+  fallbackRowState,
+  isConnected,
+  mapOf,
+  readAccounts,
+} from './account-rows.ts';
 import styles from './accounts.module.css';
 import { CustomProviderForm } from './custom-provider-form.tsx';
 import { EndpointRow } from './endpoint-row.tsx';
@@ -28,20 +35,20 @@ import { UnpricedModelsPanel } from './model-prices.tsx';
 import type { AccountList } from './row-controls.tsx';
 import { SubscriptionRow } from './subscription-row.tsx';
 
-async function readRowStates() {
+async function readRowStates(accounts: Accounts | null) {
   try {
-    return mapOf((await boxApi().accountsRowStates()).rows);
+    return { accounts, rows: mapOf((await boxApi().accountsRowStates()).rows) };
   } catch (error) {
     console.warn('[accounts] row states read failed:', messageOf(error));
     throw error;
   }
 }
 
-/** The box's own words for each row. They follow from the accounts and from their usage. */
+/** The box's own words for each row, beside the accounts as they were then. They follow from these and from usage. */
 function useRowStates(accounts: Accounts | null, isKnown: boolean) {
   const usage = useStore(state => state.usage);
   const key = isKnown && installedApi().accountsRowStates ? 'account row states' : null;
-  const states = useRead(key, readRowStates, { remember: true });
+  const states = useRead(key, () => readRowStates(accounts), { remember: true });
   const read = useRef({ accounts, usage });
   const { reload } = states;
   useEffect(() => {
@@ -60,6 +67,7 @@ export function AccountsCard() {
   const { matcher } = useRoutingCatalog();
   const isTooOld = useBoxCapability('accounts-copy-1') === false;
   const states = useRowStates(accounts, !isTooOld);
+  const told = states.data;
   const prices = useRead('optimizer prices', () => boxApi().optimizerPrices(), { remember: true });
   const isWhole = useFirstReads([resource, states, prices]);
   const turns = useRowTurns('accounts');
@@ -118,7 +126,9 @@ export function AccountsCard() {
       {isWhole &&
         accounts &&
         rows.map(row => {
-          const state = rowStateOf(row, accounts, states.data);
+          // Words from before it was connected or disconnected don't count.
+          const isTold = isConnected(told?.accounts ?? accounts, row.id) === isConnected(accounts, row.id);
+          const state = (isTold && told?.rows.get(row.id)) || fallbackRowState(row, accounts);
           return (
             <section key={row.id} aria-label={row.name} className={looks.pile}>
               <ErrorBoundary data={[row, state.text]}>

@@ -48,9 +48,10 @@ export function EndpointRow({
   async function turn(model: string, on: boolean) {
     const held = findIn(await readEndpoints());
     if (!held) throw new Error(`${name} was removed meanwhile.`);
-    const { hasApiKey: _, ...endpoint } = held;
     const next = withModels(held.enabledModels, [model], on);
-    await writeEndpoints({ upsert: [{ ...endpoint, enabledModels: next }] }, 'Save failed');
+    // Nothing else that the box tells of it: a masked key would replace the real one.
+    const endpoint = { id, name: held.name, baseURL: held.baseURL, enabledModels: next };
+    await writeEndpoints({ upsert: [endpoint] }, 'Save failed');
   }
   const findIn = (endpoints: Accounts['endpoints']) => endpoints?.find(held => held.id === id);
   const toggle = (model: string) => {

@@ -12,7 +12,7 @@ import { Preparing } from '../sign-in/blocks.tsx';
 import { askProviderAuth } from '../sign-in/connect-flow.ts';
 import { ConnectProvider } from '../sign-in/connect-provider.tsx';
 import { isKeyOnlyAuthProvider } from '../sign-in/sign-in.ts';
-import { type Accounts, UNEXPECTED_RESPONSE } from './account-rows.ts';
+import { type Accounts, isConnected, UNEXPECTED_RESPONSE } from './account-rows.ts';
 import { RowHead, type RowProps } from './row-controls.tsx';
 import { SeatsPanel } from './seats-panel.tsx';
 
@@ -54,7 +54,7 @@ export function SubscriptionRow({ status, ...props }: RowProps & { status: Subsc
   const removal = {
     label: 'Disconnect',
     act: disconnect,
-    isDone: ({ statuses }: Accounts) => !statuses.some(held => held.id === id && held.connected),
+    isDone: (held: Accounts) => !isConnected(held, id),
     follow: () => setAdded(null),
   };
 
