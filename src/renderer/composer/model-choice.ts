@@ -38,7 +38,7 @@ export class ModelChoice {
   /** Auto was picked again after it had gone to a model, so the next prompt asks anew. The sender clears this. */
   pendingAutoUser = false;
   /** A choice made here. Until the box has taken it, it stands over the older ones that the box reports. */
-  private untold: SessionModelChoice | null = null;
+  untold: SessionModelChoice | null = null;
 
   constructor(
     private readonly sessionId: string,

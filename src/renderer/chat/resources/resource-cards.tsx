@@ -33,11 +33,12 @@ const ConvertToRoutineModal = late(() =>
 const COPIED_MS = 1500;
 
 /** Whichever of the session's cards is open. */
-export const OpenResourceCard = ({ resources }: { resources: SessionResources }) => (
+export const OpenResourceCard = ({ resources, isCto }: { resources: SessionResources; isCto?: boolean }) => (
   <ErrorBoundary key={resources.openPanel}>
     {resources.openPanel === 'schedules' && (
       <ScheduledTasksCard
         sessionId={resources.sessionId}
+        mayConvert={!isCto}
         resource={resources.schedules}
         onClose={resources.closePanel}
       />
@@ -112,8 +113,9 @@ const windowNameOf = (sessionId: string): string | null =>
 
 const ScheduledTasksCard = memo(function ScheduledTasksCard({
   sessionId,
+  mayConvert,
   ...card
-}: CardProps<ScheduledJob> & { sessionId: string }) {
+}: CardProps<ScheduledJob> & { sessionId: string; mayConvert: boolean }) {
   const convert = useDialogRequest<RoutineFollowup>();
   const zone = useBoxZone();
   useAgeTick();
@@ -142,7 +144,7 @@ const ScheduledTasksCard = memo(function ScheduledTasksCard({
             )}
           </code>
         </div>
-        {job.recurring && (job.kind ?? 'prompt') === 'prompt' && !job.routineId && (
+        {mayConvert && job.recurring && (job.kind ?? 'prompt') === 'prompt' && !job.routineId && (
           <Button
             tone="default"
             size="sm"

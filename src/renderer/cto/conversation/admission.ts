@@ -4,6 +4,7 @@
  */
 import { createStore } from 'zustand/vanilla';
 import type { CtoConversationState, CtoSubmitInput } from '../../../shared/cto.ts';
+import type { ModelChoice } from '../../composer/model-choice.ts';
 import { joinWritings, type Writing, writingAt } from '../../composer/writing.ts';
 import { boxApi } from '../../foundation/api.ts';
 import { createChange } from '../../foundation/change.ts';
@@ -45,6 +46,7 @@ interface AdmissionFields extends OwnSends {
 /** How the next message goes out, as the user has last settled it. */
 export interface SendingWays {
   planOn?: boolean;
+  /** Only that of words which were given back, until they go out again: any other is the session's. */
   choice?: SessionModelChoice;
 }
 
@@ -76,6 +78,8 @@ export class Admission {
   }));
   /** They belong to the words and not to a session: the conversation moves on to others. */
   readonly ways = createStore<SendingWays>(() => ({}));
+  /** Of the latest composer. */
+  model: ModelChoice | undefined;
   /** Of the latest binding seen. */
   generation: number | undefined;
   /** The user sees the conversation, and with it what becomes of a send. */
@@ -113,6 +117,7 @@ export class Admission {
     const id = unknown?.id ?? (isSame(this.memo) ? this.memo!.id : newSubmissionId());
     // Whoever sends it anew wants to hear of it again.
     this.store.setState({ dismissed: new Set([...dismissed].filter(each => each !== id)) });
+    this.ways.setState({ choice: undefined });
     const send = { payload: { id, ...input, expectedGeneration: this.generation }, writing };
     const earlier = unknown && this.sends.get(id);
     return this.enqueue(earlier ? withFilesOf(earlier, send) : send);

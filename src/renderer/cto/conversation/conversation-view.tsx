@@ -97,7 +97,7 @@ export function ConversationView(props: ConversationViewProps) {
         <NotesOnTheirWay {...{ notes, composer, voice }} />
         {resources.openPanel && (
           <div key={resources.openPanel} ref={bringIntoSight}>
-            <OpenResourceCard resources={resources} />
+            <OpenResourceCard resources={resources} isCto />
           </div>
         )}
       </CardArea>

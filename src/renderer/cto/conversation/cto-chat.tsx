@@ -11,7 +11,7 @@ import { late, useEverOpened } from '../../foundation/late.tsx';
 import { isDemoMode } from '../../foundation/platform.ts';
 import { useStore } from '../../foundation/store/store.ts';
 import { useBusy } from '../../foundation/use-busy.ts';
-import { useRead } from '../../foundation/use-read.ts';
+import { type Read, useRead } from '../../foundation/use-read.ts';
 import { failureText, isUnknownChannelError } from '../../rules/failures.ts';
 import { queueIn } from '../answers.ts';
 import type { Admission } from './admission.ts';
@@ -51,7 +51,9 @@ export const CtoChat = memo(function CtoChat({
   onOpenDashboard: () => void;
 }) {
   const { root, shown, due } = useSight();
-  const opened = useRead(due ? 'cto-open' : null, async () => {
+  const opened: Read<string> = useRead(due ? 'cto-open' : null, async () => {
+    // Once is enough, whatever the line does: each opening may bind it anew, against what other devices send.
+    if (opened.data) return opened.data;
     const { binding } = queueIn({ binding: await boxApi().ctoConversationOpen() });
     if (!binding.sessionId) throw new Error('Your box sent an unexpected answer.');
     admission.generation = binding.generation;

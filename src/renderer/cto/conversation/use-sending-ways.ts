@@ -11,10 +11,15 @@ function choose(model: ModelChoice, choice: SessionModelChoice): void {
   else model.selectModel(choice.kind === 'model' ? choice.model : null);
 }
 
-/** Plan mode and model stay with what is being written, though each look and each session has a composer of its own. */
-export function useSendingWays(composer: ComposerController, { ways }: Admission): void {
+/**
+ * Each look and each session has a composer of its own. The next one takes over plan mode, and a model that the box
+ * hasn't heard of yet: another device may have chosen since.
+ */
+export function useSendingWays(composer: ComposerController, admission: Admission): void {
   useEffect(() => {
-    const { planOn, choice } = ways.getState();
+    const { ways, model } = admission;
+    const { planOn, choice = model?.untold } = ways.getState();
+    admission.model = composer.model;
     // Also when it is so already: the box may still be telling how the session last ran.
     if (planOn !== undefined) composer.setPlanOn(planOn);
     if (choice) choose(composer.model, choice);
@@ -23,7 +28,7 @@ export function useSendingWays(composer: ComposerController, { ways }: Admission
         if (now.planOn !== before.planOn) ways.setState({ planOn: now.planOn });
       }),
       composer.model.store.subscribe((now, before) => {
-        if (now.choice !== before.choice) ways.setState({ choice: now.choice });
+        if (now.choice !== before.choice) ways.setState(({ choice }) => ({ choice: choice && now.choice }));
       }),
       ways.subscribe((now, before) => {
         if (now.planOn !== before.planOn && now.planOn !== composer.fields.planOn)
@@ -34,5 +39,5 @@ export function useSendingWays(composer: ComposerController, { ways }: Admission
     return () => {
       for (const stop of stops) stop();
     };
-  }, [composer, ways]);
+  }, [composer, admission]);
 }

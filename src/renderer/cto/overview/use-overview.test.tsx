@@ -46,3 +46,17 @@ test('a read that goes on failing is told once', async () => {
   await act(() => vi.advanceTimersByTimeAsync(200_000));
   expect([told.mock.calls.length, result.current.loadError]).toEqual([1, 'disk full']);
 });
+
+test.each([
+  [1, false],
+  [3, true],
+])('a box that lacks %i of its lists is too old for the dashboard: %s', async (lacking, isOlder) => {
+  const read = (at: number) => async () => {
+    if (at < lacking) throw new Error('HTTP 404');
+    return {} as never;
+  };
+  installFake({ ctoFinishedGet: read(0), ctoCardsGet: read(1), ctoDigestGet: read(2) });
+  const { result } = renderHook(() => useOverview(null, true));
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(result.current.olderBox).toBe(isOlder);
+});

@@ -50,7 +50,7 @@ export function useOverview(state: CtoState | null, isInSight: boolean) {
     finished: finished.data?.items ?? [],
     loaded: reads.every(({ loading }) => !loading),
     loadError,
-    olderBox: reads.some(({ error }) => isOlderBox(error)),
+    olderBox: reads.every(({ error }) => isOlderBox(error)),
     busy,
     digestSettled,
     tonight: useTonight(isInSight && tonightVisible(state?.tonightCount, state?.tier)),
