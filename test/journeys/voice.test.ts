@@ -157,7 +157,7 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
   await page.keyboard.press('Control+T');
   const prompt = page.getByRole('textbox', { name: 'Prompt' });
   /** Two seconds, which begin when the microphone is open: that takes a busy machine longer. */
-  const dictate = async () => {
+  const dictate = async (begin = () => page.mouse.down(), end = () => page.mouse.up()) => {
     const isOpen = page.evaluate(
       () =>
         new Promise<void>(begin => {
@@ -171,10 +171,10 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
         }),
     );
     await button('hold to speak').hover();
-    await page.mouse.down();
+    await begin();
     await isOpen;
     await page.waitForTimeout(2000);
-    await page.mouse.up();
+    await end();
   };
   await prompt.fill('First:');
   await dictate();
@@ -184,6 +184,15 @@ test('a draft takes dictation, and a refused microphone says so', async () => {
   await dictate();
   await button('Retry dictation').click();
   await expect.poll(() => prompt.inputValue()).toBe(`First: ${TRANSCRIPT} ${TRANSCRIPT}`);
+
+  // What was said before a dialog is in the prompt, which that may send or leave.
+  await prompt.fill('Then:');
+  await dictate(
+    () => tapToTalk(page),
+    () => page.keyboard.press('Control+K'),
+  );
+  await page.keyboard.press('Escape');
+  await expect.poll(() => prompt.inputValue()).toBe(`Then: ${TRANSCRIPT}`);
 
   // Enter may be quicker than the words, and whoever closes the window then is asked.
   await prompt.fill('Second:');

@@ -36,7 +36,7 @@ const NO_ANSWER = [
   'cancelled|aborted|fetch is aborted|signal is aborted without reason|the user aborted a request',
   '(?:the operation|this operation|BodyStreamBuffer) was aborted',
 ].join('|');
-const SAYS_NO_ANSWER = new RegExp(`^(?:${NO_ANSWER})\\W*$`, 'i');
+const SAYS_NO_ANSWER = new RegExp(`^(?:\\w*error: |(?:http )?\\d{3} |the )?(?:${NO_ANSWER})\\W*$`, 'i');
 
 /** No answer came from the box itself: it may have got the call or not. A refusal may quote such words among its own. */
 export const isUnanswered = (error: unknown): boolean =>

@@ -187,6 +187,7 @@ test.each([
   installFake({ ptyKill: () => Promise.reject(new Error('offline')) });
   vi.useFakeTimers();
   await close(1, { ok: true }, 'app 0a 2');
+  show('app', 0);
   vi.advanceTimersByTime(ms);
   await settled();
   installFake({ ptyKill: async name => void killed.push(spaced(name)) });

@@ -133,7 +133,7 @@ export function useUpdateFlows({
         if (disruption === 'ends-turns') {
           // Another device may have updated it since, and a second time would end all turns for nothing.
           const held = (await recheck())?.find(target => target.id === id);
-          if (held?.current && held.current !== current) return;
+          if (current && held?.current && held.current !== current) return;
         }
         const reply = await boxApi().serverCliUpdate(id);
         if (reply?.ok === false) return { ok: false, error: reply.error || 'Update failed' };

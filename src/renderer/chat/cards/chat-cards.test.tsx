@@ -133,6 +133,7 @@ test('a card that an older frame shows again is not answered twice', async () =>
 test.each<[string, string, InstalledApi['opencodePermissions']]>([
   ['Failed to fetch', 'No connection to your box', () => Promise.reject(new TypeError('Failed to fetch'))],
   ['The engine restarts', 'The engine restarts', async () => [asks('a')]],
+  ['The engine is away', 'The engine is away', () => Promise.reject(new Error('The engine is away'))],
 ])('an answer that fails (%s) says so until the card is answered again', async (error, told, read) => {
   const { reply, user, stream } = open(['a'], { opencodePermissions: read });
   reply.mockRejectedValueOnce(new TypeError(error));

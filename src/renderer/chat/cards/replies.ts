@@ -98,11 +98,9 @@ async function answer(
   } catch (error) {
     const message = failureText(error);
     tell(message);
-    if (isUnanswered(error)) {
-      unreplied.set(requestId, lapse);
-      card.putBack();
-      card.onGone(() => withdrawError(errors, message));
-    }
+    unreplied.set(requestId, lapse);
+    card.putBack();
+    if (isUnanswered(error)) card.onGone(() => withdrawError(errors, message));
     void card.refresh().then(() => card.onGone(lapse));
     return false;
   } finally {

@@ -16,7 +16,7 @@ const shipped = () => box.state.forge.pulls.slice(2).map(({ headRef, title }) =>
 beforeEach(async () => {
   box = await startPairedPage({ fixture: workday });
   Object.assign(window, { open() {} });
-  let branch = 'one';
+  let branch = 'feat/two';
   worktree().branch = branch;
   const refreshBranch = async () => (branch = worktree().branch);
   work = new BranchWork(CWD, { sessionId: 's', model: () => null, branch: () => branch, refreshBranch });
@@ -33,7 +33,7 @@ test("a branch that was checked out meanwhile isn't shipped under the old one's 
   box.state.forge.checkouts.get(CWD)!.title = 'Other work';
   await work.ship();
   expect(shipped()).toEqual([]);
-  await vi.waitUntil(() => work.store.getState().proposal?.head === 'dev:two');
+  await vi.waitUntil(() => work.store.getState().proposal?.head === 'two');
   await work.ship();
   expect(shipped()).toEqual(['two: Other work']);
 });

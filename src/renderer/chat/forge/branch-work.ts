@@ -55,11 +55,11 @@ const factsIn = (status: BoxReply<'forge:status'>, reply: ForgePullRequestResult
   viewMissing: reply.view === undefined,
 });
 
-/** One branch's title never stands over another branch's commits. A forge may name more before the branch. */
+/** One branch's title never stands over another branch's commits. */
 export const proposalFor = (
   { proposal, facts }: Pick<BranchFields, 'proposal' | 'facts'>,
   branch: string | null,
-): ShipProposal | null => (proposal?.head.endsWith(branch ?? facts.branch ?? '') ? proposal : null);
+): ShipProposal | null => (proposal?.head === (branch ?? facts.branch) ? proposal : null);
 
 export class BranchWork {
   readonly store = createStore<BranchFields>(() => ({
@@ -132,13 +132,14 @@ export class BranchWork {
     };
     let outcome: Partial<BranchFields>;
     try {
-      const { head, base, fileCount, title, body } = carriedOut(
+      const { base, fileCount, title, body, ...told } = carriedOut(
         await boxApi().forgeShipPreview({ cwd, ...by }),
         UNPREPARED,
       );
-      outcome = {
-        proposal: { head: textIn(head), base, fileCount, title: textIn(title) || head, body: textIn(body) },
-      };
+      // A forge may name more before the branch.
+      const own = branch ?? this.fields.facts.branch;
+      const head = own && textIn(told.head).endsWith(own) ? own : told.head;
+      outcome = { proposal: { head, base, fileCount, title: textIn(title) || head, body: textIn(body) } };
     } catch (failure) {
       outcome = { proposal: null, shipError: wordsFor(failure, UNPREPARED) };
     }

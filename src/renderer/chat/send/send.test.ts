@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { tellAsks } from '../../../../test/box/agents/session.ts';
 import type { TestBox } from '../../../../test/box/box.ts';
+import { reply } from '../../../../test/box/line.ts';
 import type { Step } from '../../../../test/box/script.ts';
 import type { ChatSession } from '../../../../test/box/state.ts';
 import { startPairedPage } from '../../../../test/support/paired-page.ts';
@@ -171,15 +172,19 @@ test('a command that is not found comes back, though the same has run before, an
   expect(stream.fields.sendError).toMatch(/can't tell whether/);
 });
 
-test('a prompt that the box takes in after it was given back leaves the field again', async () => {
+test.each([
+  ['a lost answer', null],
+  ['a refusal', reply(500, { error: 'The engine is away: fetch failed' })],
+])('a prompt that the box takes in after %s has given it back leaves the field again', async (_, answer) => {
   box.script([{ say: 'Done.' }]);
   let takeIn = async (): Promise<unknown> => null;
-  box.intercept('opencode:prompt', async (_, answer) => {
-    takeIn = answer;
-    return null;
+  box.intercept('opencode:prompt', async (_, take) => {
+    takeIn = take;
+    return answer;
   });
-  await write('One');
+  const sent = write('One');
   composer.setInput('More');
+  await sent;
   await vi.waitFor(() => expect(composer.fields.input).toBe('One\n\nMore'));
   await takeIn();
   await vi.waitFor(() => expect(composer.fields.input).toBe('More'));

@@ -135,8 +135,13 @@ export class SentWriting {
     const hasArrived = () =>
       this.takenBack.has(row.id) || trace(transcript.messages ?? [], stream.fields.inboxItems);
     if (hasArrived()) return;
+    const comeBack = (reason: string) => {
+      this.giveBack(writing, null);
+      this.complain(reason, hasArrived);
+      this.watches.add({ isSo: hasArrived, act: () => this.takeOut(writing) });
+    };
     if (!isUnanswered(error)) {
-      this.giveBack(writing, failureText(error, NOT_SENT));
+      comeBack(failureText(error, NOT_SENT));
       return;
     }
     this.searches += 1;
@@ -145,11 +150,9 @@ export class SentWriting {
       this.searches -= 1;
       if (this.searches === 0) this.withdraw(MAY_HAVE_ARRIVED);
       if (verdict === 'arrived' || hasArrived()) return transcript.scheduleRefetch();
-      this.giveBack(writing, null);
       // The box may have put a command in other words.
       const isCommand = planPrompt(row.text, composer.fields.commands).kind === 'command';
-      this.complain(VERDICT_TEXT[isCommand ? 'unknown' : verdict], hasArrived);
-      this.watches.add({ isSo: hasArrived, act: () => this.takeOut(writing) });
+      comeBack(VERDICT_TEXT[isCommand ? 'unknown' : verdict]);
     });
     this.watches.add({ isSo: hasArrived, act: found });
   }

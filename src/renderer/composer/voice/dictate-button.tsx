@@ -59,7 +59,8 @@ export function DictateButton(props: DictateButtonProps) {
   useEffect(() => onRecording(isTaking(phase)), [onRecording, phase]);
   useEffect(() => {
     const actions = { start, stop, send: stop, pause: stop, resume: stop, requestDiscard: cancel };
-    return watchVoiceKeys(() => recorder.phase, actions);
+    // The dialog may send the prompt, or lead away from it: the words have to be in it by then.
+    return watchVoiceKeys(() => recorder.phase, actions, stop);
   }, [recorder, start, stop, cancel]);
   return (
     <>

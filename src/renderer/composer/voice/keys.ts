@@ -29,8 +29,12 @@ function voiceKeyAction(press: Press, phase: Phase): VoiceKeyAction | 'swallow' 
 const isInDialog = ({ target }: Event) =>
   target instanceof Element && !!target.closest('[aria-modal="true"]');
 
-/** Returns a function that stops listening. */
-export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyAction, () => void>): () => void {
+/** Returns a function that stops listening. `onDialog`: the user has gone into one while a take was running. */
+export function watchVoiceKeys(
+  phase: () => Phase,
+  actions: Record<VoiceKeyAction, () => void>,
+  onDialog?: () => void,
+): () => void {
   let downAt: number | null = null;
   const onKeyDown = (event: KeyboardEvent) => {
     const action = voiceKeyAction(event, phase());
@@ -47,9 +51,11 @@ export function watchVoiceKeys(phase: () => Phase, actions: Record<VoiceKeyActio
     if (timeStamp - downAt >= VOICE_TAP_HOLD_MS) actions.stop();
     downAt = null;
   };
+  const onFocusIn = (event: Event) => isInDialog(event) && phase() === 'recording' && onDialog?.();
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('keydown', onKeyDown, options);
   window.addEventListener('keyup', onKeyUp, options);
+  window.addEventListener('focusin', onFocusIn, options);
   return () => ending.abort();
 }
