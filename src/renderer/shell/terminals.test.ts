@@ -186,7 +186,9 @@ test.each([
   show('app', 1);
   installFake({ ptyKill: () => Promise.reject(new Error('offline')) });
   vi.useFakeTimers();
-  await close(1, { ok: true }, 'app 0a 2');
+  // The box may list so long what it has closed.
+  await close(1, { ok: true }, 'app 0a 1b 2');
+  tell('app 0a 2');
   show('app', 0);
   vi.advanceTimersByTime(ms);
   await settled();

@@ -74,6 +74,8 @@ export class Terminals {
         const hasChanged = windowChanges !== before.windowChanges;
         if (hasChanged) this.follow(windowChanges);
         const hasClosed = closedSessions !== before.closedSessions;
+        // The client may be closed before the time is over: its next start ends them.
+        if (hasChanged || hasClosed) saveOwners(this.withoutClosed());
         // A box that starts its windows anew lists them one by one.
         const hasMore = sessionOwners(projects).size > sessionOwners(before.projects).size;
         const hasLeft = missingFront !== before.missingFront;
@@ -124,8 +126,6 @@ export class Terminals {
 
   /** Each change begins the time anew, so that whatever is missing then has been missing all the time. */
   private endSoon(): void {
-    // The client may be closed before the time is over: its next start ends them.
-    saveOwners(this.withoutClosed());
     clearTimeout(this.ending);
     this.ending = setTimeout(() => void this.endThoseWithoutWindow(), END_AFTER_MS);
   }
