@@ -62,6 +62,10 @@ test.each<[name: string, of: Case]>([
   ['and goes on from them', { before: 'a1:Hell', fetched: 'a1:He', held: 'a1:Hello', gives: 'a1:Hello' }],
   ['unless it was begun anew', { before: 'a1:Hello', fetched: 'a1:He', held: 'a1:HelloHe', gives: 'a1:He' }],
   [
+    'or frames that an earlier fetch had overtaken have added its end once more',
+    { before: 'a1:Hellollo', fetched: 'a1:Hello', held: 'a1:Hellollo', gives: 'a1:Hello' },
+  ],
+  [
     'after a gap the box’s text counts, and what came in since is asked for again',
     { before: 'a1:H', fetched: 'a1:Hell', held: 'a1:Ho', gives: 'a1:Hell', torn: 'a1' },
   ],

@@ -138,7 +138,8 @@ export interface Merged {
  * A fetched message in the place of the held one. Text may have streamed in since the fetch was asked for, and
  * frames don't say where theirs belongs. So what streamed in stays only where the three texts continue one
  * another. Of an unfinished message the box may have stored only a beginning, or nothing yet: that takes no words
- * away. A text that was begun anew stands behind the old one, and counts.
+ * away, unless some stand twice. A text that was begun anew stands behind the old one, and a fetch that overtakes
+ * frames brings an end that they add once more.
  */
 function adopt(
   held: Message | undefined,
@@ -157,8 +158,8 @@ function adopt(
     const then = heldText(before, part.id);
     const now = heldText(held, part.id) || (early.get(part.id) ?? '');
     if (now === text) return part;
-    if (isUnfinished && then.startsWith(text) && !(text && now.endsWith(text)))
-      return { ...part, text: now } as Part;
+    const standsTwice = text && (now.endsWith(text) || text.endsWith(now.slice(text.length)));
+    if (isUnfinished && now.startsWith(text) && !standsTwice) return { ...part, text: now } as Part;
     if (now === then) return part;
     if (now.startsWith(text) && text.startsWith(then)) return { ...part, text: now } as Part;
     torn ||= !text.endsWith(now.startsWith(then) ? now.slice(then.length) : now);
