@@ -1,10 +1,10 @@
 /** What the user sends, on a real line to a box that works, refuses, or is cut off in the middle. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { tellAsks } from '../../../../test/box/agents/session.ts';
+import { deliver, tellAsks } from '../../../../test/box/agents/session.ts';
 import type { TestBox } from '../../../../test/box/box.ts';
 import { reply } from '../../../../test/box/line.ts';
 import type { Step } from '../../../../test/box/script.ts';
-import type { ChatSession } from '../../../../test/box/state.ts';
+import type { ChatSession, Prompt } from '../../../../test/box/state.ts';
 import { startPairedPage } from '../../../../test/support/paired-page.ts';
 import { closeEvents } from '../../box/events.ts';
 import { httpApi } from '../../box/http-api.ts';
@@ -173,22 +173,43 @@ test('a command that is not found comes back, though the same has run before, an
 });
 
 test.each([
-  ['a lost answer', null],
-  ['a refusal', reply(500, { error: 'The engine is away: fetch failed' })],
-])('a prompt that the box takes in after %s has given it back leaves the field again', async (_, answer) => {
-  box.script([{ say: 'Done.' }]);
-  let takeIn = async (): Promise<unknown> => null;
-  box.intercept('opencode:prompt', async (_, take) => {
-    takeIn = take;
-    return answer;
+  ['a lost answer', null, null],
+  [
+    'a refusal',
+    reply(500, { error: 'The engine is away: fetch failed' }),
+    "Couldn't send the message: The engine is away: fetch failed",
+  ],
+])(
+  'a prompt that the box takes in after %s has given it back leaves the field again',
+  async (_, answer, told) => {
+    box.script([{ say: 'Done.' }]);
+    let takeIn = async (): Promise<unknown> => null;
+    box.intercept('opencode:prompt', async (_, take) => {
+      takeIn = take;
+      return answer;
+    });
+    const sent = write('One');
+    composer.setInput('More');
+    await sent;
+    await vi.waitFor(() => expect(composer.fields.input).toBe('One\n\nMore'));
+    await takeIn();
+    await vi.waitFor(() => expect(composer.fields.input).toBe('More'));
+    expect(stream.fields.sendError).toBe(told);
+  },
+);
+
+test('a refusal is told, though the conversation shows the prompt by then', async () => {
+  box.intercept('opencode:prompt', async ({ args: [prompt] }) => {
+    deliver(box.core, session, prompt as Prompt);
+    await vi.waitFor(() => expect(transcript.messages![0]!.info.optimistic).toBeUndefined());
+    return reply(500, { error: 'Your credit balance is too low' });
   });
-  const sent = write('One');
-  composer.setInput('More');
-  await sent;
-  await vi.waitFor(() => expect(composer.fields.input).toBe('One\n\nMore'));
-  await takeIn();
-  await vi.waitFor(() => expect(composer.fields.input).toBe('More'));
-  expect(stream.fields.sendError).toBeNull();
+  await write('One');
+  expect(composer.fields.input).toBe('');
+  expect(stream.fields).toMatchObject({
+    running: false,
+    sendError: "Couldn't send the message: Your credit balance is too low",
+  });
 });
 
 test('a prompt waits for its files, and the word of it goes when they are there', async () => {

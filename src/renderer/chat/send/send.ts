@@ -247,7 +247,7 @@ export class Sender {
       if (!isAnswered) transcript.scheduleRefetch();
     } catch (error) {
       transcript.setMessages(held => held.filter(message => message !== row));
-      endSend(trace(transcript.messages ?? [], stream.fields.inboxItems));
+      endSend(isUnanswered(error) && trace(transcript.messages ?? [], stream.fields.inboxItems));
       if (error instanceof Stopped) return this.writing.giveBack(taken, null);
       if (error instanceof NoHealthyModel) {
         const { message, providerIDs } = error;

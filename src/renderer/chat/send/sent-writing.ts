@@ -134,14 +134,18 @@ export class SentWriting {
     const { composer, stream, transcript } = this.parts;
     const hasArrived = () =>
       this.takenBack.has(row.id) || trace(transcript.messages ?? [], stream.fields.inboxItems);
-    if (hasArrived()) return;
-    const comeBack = (reason: string) => {
-      this.giveBack(writing, null);
-      this.complain(reason, hasArrived);
+    const refusal = isUnanswered(error) ? null : failureText(error, NOT_SENT);
+    if (hasArrived()) {
+      // Its turn may have said more by now.
+      if (refusal && !this.takenBack.has(row.id) && !stream.fields.sendError) this.report(refusal);
+      return;
+    }
+    const comeBack = () => {
+      this.giveBack(writing, refusal);
       this.watches.add({ isSo: hasArrived, act: () => this.takeOut(writing) });
     };
-    if (!isUnanswered(error)) {
-      comeBack(failureText(error, NOT_SENT));
+    if (refusal) {
+      comeBack();
       return;
     }
     this.searches += 1;
@@ -152,7 +156,8 @@ export class SentWriting {
       if (verdict === 'arrived' || hasArrived()) return transcript.scheduleRefetch();
       // The box may have put a command in other words.
       const isCommand = planPrompt(row.text, composer.fields.commands).kind === 'command';
-      comeBack(VERDICT_TEXT[isCommand ? 'unknown' : verdict]);
+      comeBack();
+      this.complain(VERDICT_TEXT[isCommand ? 'unknown' : verdict], hasArrived);
     });
     this.watches.add({ isSo: hasArrived, act: found });
   }
