@@ -59,17 +59,22 @@ test('a model whose provider is disconnected comes back with it', async () => {
   const listed = ({ providerID, modelID }: typeof opus) => ({ providerID, id: modelID, name: modelID });
   model.heed([listed(boxDefault)]);
   expect(model.fields).toMatchObject({ choice: { kind: 'model' }, modelOverride: boxDefault });
+  // The default's as well: the box chooses.
+  model.heed([listed(sonnet)]);
+  expect(model.fields.modelOverride).toBeNull();
   model.heed([listed(boxDefault), listed(opus)]);
   expect(model.fields.modelOverride).toEqual(opus);
   expect(modelPrefsSet).not.toHaveBeenCalled();
 
-  // Nothing is configured: the request names what the chip shows.
+  // Nothing that is configured is there: the request names what the chip shows.
   vi.stubGlobal('api', { opencodeModels: async () => [], opencodeDefaultModel: async () => sonnet });
   refreshModelCatalog();
   await vi.waitFor(() => expect(modelCatalog().defaultModel).toEqual(sonnet));
-  const unconfigured = new ModelChoice('s', { kind: 'model', model: opus }, null);
-  unconfigured.heed([listed(sonnet)]);
-  expect(unconfigured.fields.modelOverride).toEqual(sonnet);
+  for (const configured of [null, boxDefault]) {
+    const without = new ModelChoice('s', { kind: 'model', model: opus }, configured);
+    without.heed([listed(sonnet)]);
+    expect(without.fields.modelOverride).toEqual(sonnet);
+  }
 });
 
 test('what the box repeats leaves the model alone that Auto has gone to', () => {

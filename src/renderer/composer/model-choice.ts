@@ -127,12 +127,12 @@ export class ModelChoice {
     if (isNew) this.store.setState({ choice: told, modelOverride: modelFromChoice(told, boxDefault) });
   }
 
-  /** While the list lacks the chosen model, prompts name the default, as the chip does. The choice waits for it. */
+  /** While the list lacks the chosen model, prompts name a default that it has, or none. The choice waits. */
   heed(models: readonly ProviderModel[] | null): void {
     const { choice, modelOverride } = this.fields;
     if (choice.kind !== 'model') return;
-    const fallback = this.boxDefault ?? modelCatalog().defaultModel;
-    const next = shouldClearMissingModel(models, choice.model) ? fallback : choice.model;
+    const wanted = [choice.model, this.boxDefault, modelCatalog().defaultModel];
+    const next = wanted.find(model => model && !shouldClearMissingModel(models, model)) ?? null;
     if (next !== modelOverride) this.setModelOverride(next);
   }
 
