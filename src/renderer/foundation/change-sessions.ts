@@ -78,15 +78,18 @@ export async function closeSession(request: CloseRequest): Promise<DirtyWorktree
     question = reply?.ok === false ? reply.needsConfirm : undefined;
     return question ? null : reply;
   };
-  await carryOutStep(close, { reload: readProjects, isDone: closedIn(request) }).finally(() => {
-    // Without an answer it may have been done all the same.
-    if (reply?.ok !== false)
-      useStore.setState(({ closedSessions }) => ({ closedSessions: [...closedSessions, ...closing] }));
-  });
+  await carryOutStep(close, { reload: readProjects, isDone: closedIn(request) });
   if (question) return question;
-  const leave = () => leaveFront(request);
-  leave();
-  setTimeout(useStore.subscribe(leave), LIST_LAG_MS);
+  let isTold = false;
+  const follow = () => {
+    leaveFront(request);
+    const { projects } = useStore.getState();
+    if (isTold || closing.some(session => resolveSessionOwner(projects, session))) return;
+    isTold = true;
+    useStore.setState({ closedSessions: closing });
+  };
+  follow();
+  setTimeout(useStore.subscribe(follow), LIST_LAG_MS);
   const { pushAppToast } = useStore.getState();
   const { notice, warnings } = { notice: undefined, warnings: [], ...reply };
   if (notice) pushAppToast({ tone: 'info', message: notice });

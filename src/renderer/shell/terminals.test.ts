@@ -41,7 +41,8 @@ const restart = () => {
 
 beforeEach(() => {
   killed = [];
-  installFake({ ptyKill: async name => void killed.push(spaced(name)) });
+  // A list is told as soon as it changes, so that a reading of it brings nothing new.
+  installFake({ ptyKill: async name => void killed.push(spaced(name)), configGet: async () => ({}) });
   replacePageStorage(memoryStorage());
   useStore.setState(useStore.getInitialState(), true);
   stop = () => {};
@@ -107,6 +108,7 @@ test.each<[string, string[], ...Parameters<typeof close>]>([
   ['is closed with its project', ['a terminal', 'b terminal'], undefined, { ok: true }, 'shop 0c'],
   ['was closed although no answer came', ['b terminal'], 1, new Error('HTTP 502'), 'app 0a 2'],
   ['stays, and is closed elsewhere', [], 1, { ok: false, error: 'not now' }, 'app 0a 2'],
+  ['the box fails to close, and leaves out', [], 1, new Error('no answer from tmux'), 'app 0a 2'],
   ['the box lists all the same', [], 1, { ok: true }, 'app 0a 1b 2'],
 ])('of a session that %s, these end: %o', async (_, ended, ...closing) => {
   show('app', 0);
@@ -141,6 +143,19 @@ test('no list ends a program: when its session is listed again, it is there', as
   await passes(() => tell('app 0a 2 3b'));
   show('app', 3);
   expect([killed, mounted()]).toEqual([[], ['b terminal of b']]);
+});
+
+test('a chat that was closed and is open again keeps its new program through a short list and a restart', async () => {
+  show('app', 1);
+  await close(1, { ok: true }, 'app 0a 2');
+  tell('app 0a 1b 2');
+  show('app', 1);
+  tell('app 0a 2');
+  await passes(restart);
+  tell('app 0a 1b 2');
+  show('app', 1);
+  expect(killed).toEqual(['b terminal']);
+  expect(mounted()).toEqual([expect.stringMatching(/^b again\S+ terminal of b$/)]);
 });
 
 test('a terminal is still there when its window is the last to be back after a long reboot', async () => {

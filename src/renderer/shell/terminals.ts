@@ -9,14 +9,7 @@ import type { SessionMode } from '../foundation/preferences.ts';
 import { useStore } from '../foundation/store/store.ts';
 import { newId } from '../rules/ids.ts';
 import { isEqual } from '../rules/keep-same.ts';
-import {
-  type ListedWindow,
-  parsePinId,
-  placeOf,
-  resolveSessionOwner,
-  sessionOwners,
-  windowPinId,
-} from '../rules/place.ts';
+import { type ListedWindow, parsePinId, placeOf, sessionOwners, windowPinId } from '../rules/place.ts';
 import { keepsNumbers, type WindowChange } from '../rules/window-changes.ts';
 import { modeIdOf } from './modes.ts';
 
@@ -72,10 +65,9 @@ export class Terminals {
       ({ projects, windowChanges, missingFront, closedSessions, boxSeq }, before) => {
         if (boxSeq !== before.boxSeq) this.owners = {};
         const hasChanged = windowChanges !== before.windowChanges;
-        if (hasChanged) this.follow(windowChanges);
+        if (hasChanged) this.follow(owner => ownerNow(owner, windowChanges));
         const hasClosed = closedSessions !== before.closedSessions;
-        // The client may be closed before the time is over: its next start ends them.
-        if (hasChanged || hasClosed) saveOwners(this.withoutClosed());
+        if (hasClosed) this.follow(owner => (closedSessions.includes(owner) ? NOBODY : owner));
         // A box that starts its windows anew lists them one by one.
         const hasMore = sessionOwners(projects).size > sessionOwners(before.projects).size;
         const hasLeft = missingFront !== before.missingFront;
@@ -102,11 +94,9 @@ export class Terminals {
     if (!isEqual(mounts.get(name), mount)) this.mounts.setState(new Map(mounts).set(name, mount), true);
   }
 
-  private follow(changes: WindowChange[]): void {
+  private follow(now: (owner: string) => string): void {
     const held = this.owners;
-    const owners = Object.fromEntries(
-      Object.entries(held).map(([name, owner]) => [name, ownerNow(owner, changes)]),
-    );
+    const owners = Object.fromEntries(Object.entries(held).map(([name, owner]) => [name, now(owner)]));
     if (isEqual(owners, held)) return;
     this.setOwners(owners);
     const mounts = [...this.mounts.getState()].flatMap(([name, mount]): [string, TerminalMount][] => {
@@ -114,14 +104,6 @@ export class Terminals {
       return owner ? [[name, { ...mount, owner }]] : [];
     });
     this.mounts.setState(new Map(mounts), true);
-  }
-
-  /** The sessions that were closed from this window leave theirs to nobody, unless the box lists them again. */
-  private withoutClosed(): TerminalOwners {
-    const { projects, closedSessions } = useStore.getState();
-    const isOver = (owner: string) => closedSessions.includes(owner) && !resolveSessionOwner(projects, owner);
-    const owners = Object.entries(this.owners);
-    return Object.fromEntries(owners.map(([name, owner]) => [name, isOver(owner) ? NOBODY : owner]));
   }
 
   /** Each change begins the time anew, so that whatever is missing then has been missing all the time. */
@@ -133,7 +115,6 @@ export class Terminals {
   private async endThoseWithoutWindow(): Promise<void> {
     const { projects, missingFront } = useStore.getState();
     if (projects.length === 0) return;
-    this.setOwners(this.withoutClosed());
     const listed = projects.flatMap(project => project.windows.map(window => ({ project, window })));
     const owners = new Set([...listed, ...(missingFront ? [missingFront] : [])].map(ownerOf));
     const missing = Object.entries(this.owners).filter(([, owner]) => !owners.has(owner));
@@ -160,6 +141,6 @@ export class Terminals {
 
   private setOwners(owners: TerminalOwners): void {
     this.owners = owners;
-    saveOwners(this.withoutClosed());
+    saveOwners(owners);
   }
 }

@@ -190,7 +190,7 @@ export interface StoreFields extends ConfigMirror {
   recentWindows: string[];
   /** Those of the latest list that changed any window: for whoever keeps something by its window. */
   windowChanges: WindowChange[];
-  /** Chat sessions that were closed from this window. */
+  /** The chat sessions last closed from this window, told once: when the box's list lacks them. */
   closedSessions: readonly string[];
   /** Goes up whenever the user goes somewhere. */
   navSeq: number;
