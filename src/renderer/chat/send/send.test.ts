@@ -212,6 +212,17 @@ test('a refusal is told, though the conversation shows the prompt by then', asyn
   });
 });
 
+test('no refusal is told of a prompt that waits for a working agent', async () => {
+  await startTurn();
+  box.intercept('opencode:prompt', async (_, take) => {
+    await take();
+    await vi.waitFor(() => expect(stream.fields.inboxItems).toHaveLength(1));
+    return reply(500, { error: 'The engine has not answered in time' });
+  });
+  await write('One');
+  expect([composer.fields.input, stream.fields.sendError]).toEqual(['', null]);
+});
+
 test('a prompt waits for its files, and the word of it goes when they are there', async () => {
   composer.setAttachments(() => [{ ...picture, status: 'uploading' }]);
   await write('Look');

@@ -136,8 +136,9 @@ export class SentWriting {
       this.takenBack.has(row.id) || trace(transcript.messages ?? [], stream.fields.inboxItems);
     const refusal = isUnanswered(error) ? null : failureText(error, NOT_SENT);
     if (hasArrived()) {
-      // Its turn may have said more by now.
-      if (refusal && !this.takenBack.has(row.id) && !stream.fields.sendError) this.report(refusal);
+      // An agent may work on it all the same, or its turn have said more.
+      const { running, sendError } = stream.fields;
+      if (refusal && !this.takenBack.has(row.id) && !running && !sendError) this.report(refusal);
       return;
     }
     const comeBack = () => {
