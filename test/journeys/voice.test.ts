@@ -30,11 +30,14 @@ async function startSpeaking(program?: string) {
   await page.getByText('Each request takes').first().waitFor();
   const button = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true });
   await button('hold to talk').waitFor();
+  /** A click only swaps the chats. They hear of it, and take the keys, once the page has time. */
+  const switched = () => page.evaluate(() => new Promise<void>(done => requestIdleCallback(() => done())));
   const speak = async () => {
+    await switched();
     await tapToTalk(page);
     await page.locator('[data-take]', { hasText: /0:(0[2-9]|[1-5]\d)/ }).waitFor();
   };
-  return { ...paired, button, speak };
+  return { ...paired, button, speak, switched };
 }
 
 test('a note goes as words and is played; one that the box could not transcribe is sent again', async () => {
@@ -78,7 +81,7 @@ test('a note goes as words and is played; one that the box could not transcribe 
 });
 
 test('a recording that the box did not take waits for Retry, also behind a later note', async () => {
-  const { box, page, button, speak } = await startSpeaking();
+  const { box, page, button, speak, switched } = await startSpeaking();
   const uploads = () => box.calls.filter(({ channel }) => channel === 'POST /api/voice').length;
   for (const say of ['They add up.', 'They still do.']) box.script([{ say }]);
   const mend = box.fail('POST /api/voice', 'network');
@@ -103,6 +106,7 @@ test('a recording that the box did not take waits for Retry, also behind a later
   await page.locator('[data-take=recording]').waitFor();
   for (const name of ['Investigate 500s', /^new session/]) await row(name).click();
   await page.locator('[data-take=paused]').waitFor();
+  await switched();
   await page.keyboard.press('Enter');
   await page.getByText('They add up.').first().waitFor();
   expect(uploads()).toBe(2);
